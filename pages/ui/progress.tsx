@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react';
-import type { CSSProperties, ReactNode } from 'react';
+import type { CSSProperties, ReactNode, Ref } from 'react';
 import { classes } from './classes.ts';
 import { Icon } from './icon.tsx';
 import s from './progress.module.css';
@@ -55,6 +55,6 @@ export function Steps({ steps }: { steps: readonly Step[] }) {
 }
 
 /** Stands in the shape of what is loaded for the first time. Give it the size by `className`. */
-export function Skeleton({ className }: { className?: string }) {
-  return <div className={classes(s.skeleton, className)} aria-hidden />;
+export function Skeleton({ className, ref }: { className?: string; ref?: Ref<HTMLDivElement> }) {
+  return <div ref={ref} className={classes(s.skeleton, className)} aria-hidden />;
 }

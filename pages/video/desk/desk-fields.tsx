@@ -24,7 +24,7 @@ import {
 } from './desk-form.ts';
 import type { DirectorDeskWork } from './use-director-desk.ts';
 
-export function DeskFields({ form, change }: DirectorDeskWork) {
+export function DeskFields({ form, change, pictureWarning }: DirectorDeskWork) {
   const { prompt, pictures, durationSeconds, aspectRatio, resolution, generateAudio } = form;
   const [leftOut, setLeftOut] = useState('');
   const room = mostDeskPictures - pictures.length;
@@ -52,6 +52,9 @@ export function DeskFields({ form, change }: DirectorDeskWork) {
       </Strip>
       <Message bare tone="warning">
         {leftOut}
+      </Message>
+      <Message bare tone="warning">
+        {pictureWarning}
       </Message>
       <TextArea
         label="想拍什么"

@@ -1,5 +1,5 @@
 import { type DirectorRequest, defaultDirectorRequest } from '../director-request.ts';
-import { type Material, materialsOfScript } from '../materials/material.ts';
+import { type Material, materialSignature, materialsOfScript } from '../materials/material.ts';
 
 export const deskRatios = ['21:9', '16:9', '4:3', '3:4', '1:1', '9:16'];
 export const deskResolutions = ['480p', '720p', '1080p'];
@@ -41,3 +41,13 @@ export const holdsMore = ({ prompt, pictures }: DeskForm, opened: DeskForm): boo
 
 /** What the script calls the picture at that place. */
 export const pictureName = (index: number) => `商品图${index + 1}`;
+
+/**
+ * What he has to know before he applies a script: it takes its own pictures along, and the desk may show the next product's
+ * by now.
+ */
+export function pictureWarning(shown: readonly Material[], ofScript: readonly Material[]): string {
+  const [here, there] = [shown, ofScript].map((pictures) => pictures.map(materialSignature).sort().join('\n'));
+  if (here === there) return '';
+  return ofScript.length > 0 ? '所选脚本用的是生成时的参考图，不是这里的' : '所选脚本没有参考图，应用时不会带上这里的';
+}

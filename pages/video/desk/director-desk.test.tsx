@@ -12,13 +12,13 @@ beforeEach(() => void beginAccountScope(session));
 
 const parameters = { duration: 15, aspect_ratio: '16:9', resolution: '1080p', generate_audio: false };
 
-function open(generateVideoScript: (wish: object) => Promise<unknown>) {
+function open(generateVideoScript: (wish: object) => Promise<unknown>, uploads: object = {}) {
   const [onApply, onClose] = [vi.fn(), vi.fn()];
   render(
     <Layer>
       <DirectorDesk
         open
-        apiClient={{ generateVideoScript } as unknown as ApiClient}
+        apiClient={{ generateVideoScript, ...uploads } as unknown as ApiClient}
         session={session}
         businessMode="crossBorder"
         initialPrompt="保温杯"
@@ -66,6 +66,49 @@ test('only a script with settings is handed over, and then the desk closes', asy
   const settings = { durationSeconds: 15, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
   expect(onApply).toHaveBeenCalledExactlyOnceWith('杯子立稳。', [], settings);
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('scripts stay through later presses, each with the pictures that it was written from', async () => {
+  const sample = await (await fetch('/service/samples/kettle.jpg')).blob();
+  const photo = (name: string) => new File([sample], name, { type: 'image/jpeg' });
+  const addPhoto = (name: string) => userEvent.upload(page.getByLabelText('上传参考图'), photo(name));
+  const removePhoto = () => page.getByRole('button', { name: /移除|删除/ }).click();
+  const texts = ['杯子落下。', '水壶冒气。', '水壶倒水。'];
+  const { onApply } = open(async () => ({ scripts: [{ id: 's1', content: texts.shift(), parameters }] }), {
+    fetchUploadConfig: async () => ({}),
+    prepareUpload: async ({ filename }: { filename: string }) => ({ upload_url: 'u', object_key: filename }),
+    uploadToOss: async () => {},
+    completeUpload: async ({ object_key: name }: { object_key: string }) => ({
+      asset_id: name,
+      url: `https://media.example.com/${name}`,
+    }),
+  });
+  const write = page.getByRole('button', { name: '生成脚本' });
+  const scripts = page.getByRole('radiogroup', { name: '脚本' });
+  const chosen = scripts.getByRole('radio', { checked: true });
+  const withoutPictures = page.getByText('所选脚本没有参考图，应用时不会带上这里的');
+  const withOthers = page.getByText('所选脚本用的是生成时的参考图，不是这里的');
+
+  await write.click();
+  await expect.element(chosen).toBeVisible();
+  await addPhoto('kettle.jpg');
+  await expect.element(withoutPictures).toBeVisible();
+  await write.click();
+  await expect.element(page.getByText('水壶冒气。')).toBeVisible();
+  expect(scripts.element().textContent).toMatch(/水壶冒气.*杯子落下/);
+  await expect.element(withoutPictures).not.toBeInTheDocument();
+
+  await removePhoto();
+  await expect.element(withOthers).toBeVisible();
+  await addPhoto('pan.jpg');
+  await expect.element(withOthers).toBeVisible();
+  await page.getByText('杯子落下。').click();
+  await expect.element(withoutPictures).toBeVisible();
+  await expect.poll(() => chosen.elements().length).toBe(1);
+  await page.getByText('水壶冒气。').click();
+  await page.getByRole('button', { name: '应用脚本' }).click();
+  const kettle = { placeholder: '商品图1', asset_id: 'kettle.jpg', url: 'https://media.example.com/kettle.jpg' };
+  expect(onApply).toHaveBeenCalledExactlyOnceWith('水壶冒气。', [kettle], expect.anything());
 });
 
 test('on a small laptop the button that writes is in sight, and with the keyboard no field is left below it', async () => {

@@ -48,7 +48,9 @@ function OpenDesk({
       }
     >
       <div className={s.desk}>
-        <ScriptCards {...desk} />
+        <div>
+          <ScriptCards {...desk} />
+        </div>
         <div className={s.side}>
           <DeskFields {...desk} />
           <div className={s.write}>
@@ -61,11 +63,11 @@ function OpenDesk({
 }
 
 /** The scripts are paid for, and nothing else holds them. */
-function unsavedWork({ isWriting, scripts, isFilled }: DirectorDeskWork) {
+function unsavedWork({ isWriting, written, isFilled }: DirectorDeskWork) {
   if (isWriting) {
     return { title: '脚本还在生成', body: '现在关闭，正在生成的脚本不会保留，仍可能扣点。', stay: '继续等待' };
   }
-  if (scripts.length > 0) {
+  if (written.length > 0) {
     return { title: '脚本还没有应用', body: '现在关闭，写好的脚本不会保留，重新生成会重新扣点。', stay: '继续选择' };
   }
   return isFilled && { title: '脚本还没有生成', body: '现在关闭，填写的内容不会保留。', stay: '继续填写' };

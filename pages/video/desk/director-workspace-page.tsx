@@ -27,7 +27,7 @@ export function DirectorWorkspacePage(props: DirectorWorkspacePageProps) {
       <div className={s.head}>
         <SectionHead
           title="脚本"
-          note={desk.scripts.length > 0 && '选择一个'}
+          note={desk.written.length > 0 && '选择一个'}
           end={
             <ButtonRow>
               <Button size="s" onClick={onReturn}>

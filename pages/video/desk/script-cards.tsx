@@ -1,22 +1,14 @@
 import { Check, Clapperboard } from 'lucide-react';
 import { useId } from 'react';
-import { Empty, Icon, Skeleton } from '../../ui/index.ts';
+import { classes, Empty, Icon, Skeleton } from '../../ui/index.ts';
 import s from './desk.module.css';
 import type { DirectorDeskWork } from './use-director-desk.ts';
 import type { VideoScript } from './video-scripts.ts';
 
-/** The scripts side by side, to be compared. One of them is chosen. */
-export function ScriptCards({ scripts, chosenId, choose, isWriting }: DirectorDeskWork) {
+/** The scripts side by side, to be compared. One of them is chosen. Each press begins a line of its own. */
+export function ScriptCards({ written, chosenId, choose, isWriting }: DirectorDeskWork) {
   const group = useId();
-  if (isWriting) {
-    return (
-      <div className={s.scripts}>
-        <Skeleton className={s.waiting} />
-        <Skeleton className={s.waiting} />
-      </div>
-    );
-  }
-  if (scripts.length === 0) {
+  if (written.length === 0 && !isWriting) {
     return (
       <Empty icon={Clapperboard} title="暂无脚本">
         填写想拍什么，脚本会显示在这里。
@@ -25,29 +17,49 @@ export function ScriptCards({ scripts, chosenId, choose, isWriting }: DirectorDe
   }
   return (
     <div className={s.scripts} role="radiogroup" aria-label="脚本">
-      {scripts.map((script) => (
-        <ScriptCard
-          key={script.id}
-          group={group}
-          script={script}
-          isChosen={script.id === chosenId}
-          onChoose={() => choose(script.id)}
-        />
-      ))}
+      {isWriting && (
+        <>
+          <Skeleton ref={keepInSight} className={s.waiting} />
+          <Skeleton className={s.waiting} />
+        </>
+      )}
+      {written.map(({ scripts }) =>
+        scripts.map((script, place) => (
+          <ScriptCard
+            key={script.id}
+            group={group}
+            script={script}
+            isFirst={place === 0}
+            isChosen={script.id === chosenId}
+            onChoose={() => choose(script.id)}
+          />
+        )),
+      )}
     </div>
   );
 }
 
-type ScriptCardProps = { group: string; script: VideoScript; isChosen: boolean; onChoose: () => void };
+/** The new scripts come above all others, wherever he has scrolled to. */
+const keepInSight = (place: HTMLElement | null) => place?.scrollIntoView({ block: 'nearest' });
 
-function ScriptCard({ group, script: { title, text, shots, settings }, isChosen, onChoose }: ScriptCardProps) {
+type ScriptCardProps = {
+  group: string;
+  script: VideoScript;
+  /** Of its press. */
+  isFirst: boolean;
+  isChosen: boolean;
+  onChoose: () => void;
+};
+
+function ScriptCard({ group, script, isFirst, isChosen, onChoose }: ScriptCardProps) {
+  const { title, text, shots, settings } = script;
   const facts = [
     settings && `${settings.durationSeconds} 秒`,
     settings?.aspectRatio,
     shots.length > 0 && `${shots.length} 个镜头`,
   ].filter(Boolean);
   return (
-    <label className={s.script}>
+    <label className={classes(s.script, isFirst ? s.first : undefined)}>
       <span className={s.name}>
         <b className="cut" title={title}>
           {title}

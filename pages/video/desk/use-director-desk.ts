@@ -10,7 +10,7 @@ import { useNotice } from '../../forms/use-notice.ts';
 import type { DirectorScript, ScriptPicture, WorkspacePageProps } from '../../forms/workspace-page.ts';
 import type { DirectorRequest } from '../director-request.ts';
 import { forgetUploads, type UploadedMaterial, uploadMaterials } from '../materials/upload-material.ts';
-import { type DeskForm, holdsMore, openingForm, pictureName } from './desk-form.ts';
+import { type DeskForm, holdsMore, openingForm, pictureName, pictureWarning } from './desk-form.ts';
 import {
   reasonWithoutScripts,
   scriptReferences,
@@ -31,24 +31,27 @@ type DeskInputs = Pick<WorkspacePageProps, 'apiClient' | 'session'> & {
   ) => void;
 };
 
-/** What was written, and the pictures that it speaks of: the form may have others by now. */
+/** What one press has brought, and the pictures that it speaks of: the form may have others by now. */
 interface Written {
   scripts: readonly VideoScript[];
-  pictures: readonly ScriptPicture[];
+  pictures: readonly UploadedMaterial[];
 }
 
 /** The form of the desk, its scripts, and the one that is chosen. */
 export function useDirectorDesk({ apiClient, session, businessMode, request, onTaskSettled, onApply }: DeskInputs) {
   const [opened] = useState(() => openingForm(request));
   const [form, setForm] = useState(opened);
-  const [{ scripts, pictures }, setWritten] = useState<Written>({ scripts: [], pictures: [] });
+  /** The newest first. All of it is paid for. */
+  const [written, setWritten] = useState<readonly Written[]>([]);
   const [chosenId, setChosenId] = useState('');
   const [isWriting, setIsWriting] = useState(false);
   const isSending = useRef(false);
   /** Beside the button that writes, and below the heading of the scripts. */
   const failure = useNotice(form);
-  const refusal = useNotice({ chosenId, scripts });
-  const chosen = scripts.find(({ id }) => id === chosenId);
+  const refusal = useNotice({ chosenId, written });
+  const isChosen = ({ id }: VideoScript) => id === chosenId;
+  const source = written.find(({ scripts }) => scripts.some(isChosen));
+  const chosen = source?.scripts.find(isChosen);
 
   async function write() {
     if (isSending.current) return;
@@ -69,10 +72,10 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
       const writing = apiClient.generateVideoScript(scriptRequest(form, references, own)).finally(onTaskSettled);
       const reply = await paidText(writing);
       if (!isAccountScopeCurrent(account)) return;
-      const written = scriptsOfReply(reply);
-      refuseUnless(written.length > 0, reasonWithoutScripts(reply));
-      setWritten({ scripts: written, pictures: uploaded.map(scriptPicture) });
-      setChosenId(written[0]?.id ?? '');
+      const scripts = scriptsOfReply(reply);
+      refuseUnless(scripts.length > 0, reasonWithoutScripts(reply));
+      setWritten((earlier) => [{ scripts, pictures: uploaded }, ...earlier]);
+      setChosenId(scripts[0]?.id ?? '');
     } catch (error) {
       tell(messageForSeller(error, '脚本生成失败，请稍后重试'), true);
     } finally {
@@ -83,10 +86,10 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
 
   /** Whether the script was handed over. */
   function apply(): boolean {
-    if (!chosen) refusal.tell('请先选择一个脚本', true);
+    if (!source || !chosen) refusal.tell('请先选择一个脚本', true);
     else if (!chosen.settings) refusal.tell('该脚本缺少视频参数，无法应用，请选择其他脚本或重新生成', true);
     else {
-      onApply(chosen.text, pictures, chosen.settings);
+      onApply(chosen.text, source.pictures.map(scriptPicture), chosen.settings);
       return true;
     }
     return false;
@@ -97,7 +100,9 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
     /** With text or pictures that only the desk has. */
     isFilled: holdsMore(form, opened),
     change: (changes: Partial<DeskForm>) => setForm((current) => ({ ...current, ...changes })),
-    scripts,
+    written,
+    /** While scripts are written, none can be applied. */
+    pictureWarning: source && !isWriting ? pictureWarning(form.pictures, source.pictures) : '',
     chosenId,
     choose: setChosenId,
     isWriting,

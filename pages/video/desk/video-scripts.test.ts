@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { scriptImageRefs } from '../../core/contracts/request-rules/script-references.ts';
-import { openingForm } from './desk-form.ts';
+import { materialsOf } from '../materials/material.ts';
+import { openingForm, pictureWarning } from './desk-form.ts';
 import { reasonWithoutScripts, scriptReferences, scriptRequest, scriptsOfReply } from './video-scripts.ts';
 
 const request = { initialPrompt: '墨绿色保温杯', initialImageRefs: [], durationSeconds: 15, aspectRatio: '9:16' };
@@ -13,6 +14,16 @@ test('the form opens with what the desk offers', () => {
   expect(opened({ durationSeconds: 60, aspectRatio: '21:9', resolution: '1080P' })).toEqual([60, '21:9', '1080p']);
   expect(opened({ durationSeconds: 3, aspectRatio: '2:1', resolution: '4K' })).toEqual([15, '9:16', '720p']);
   expect(opened({ durationSeconds: 7.5 })).toEqual([15, '9:16', '720p']);
+});
+
+test('photos that were chosen again, in another order, are still those of the script', () => {
+  const chosen = (...names: string[]) =>
+    materialsOf(
+      names.map((name) => new File([name], name, { lastModified: 1 })),
+      'image',
+    );
+  expect(pictureWarning(chosen('b.jpg', 'a.jpg'), chosen('a.jpg', 'b.jpg'))).toBe('');
+  expect(pictureWarning(chosen('a.jpg'), chosen('a.jpg', 'b.jpg'))).not.toBe('');
 });
 
 test.each([

@@ -17,6 +17,7 @@ interface Shot {
 }
 
 export interface VideoScript {
+  /** The program's own: the service may give scripts of two wishes the same. */
   id: string;
   title: string;
   /** All of it, as the video model gets it. */
@@ -76,7 +77,7 @@ function scriptOf(fields: Fields, index: number): VideoScript {
   const written = readFirstText(fields, ['script_text', 'scriptText', 'script', 'content', 'text']);
   const settings = settingsOf(readFirst(fields, ['parameters', 'params', 'video_settings']));
   return {
-    id: readFirstText(fields, ['script_id', 'scriptId', 'id']) || String(index + 1),
+    id: crypto.randomUUID(),
     title: readFirstText(fields, ['title', 'name']) || `脚本 ${index + 1}`,
     text: written || shots.map(({ time, picture, voice }) => [time, picture, voice].join(' ').trim()).join('\n'),
     shots,
