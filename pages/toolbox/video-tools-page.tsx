@@ -57,7 +57,10 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
     if (active && openRequest) apply(openRequest);
   }, [active, openRequest]);
 
-  const choose = (chosen: ToolKey) => setChoice(choiceFor(chosen));
+  const choose = (chosen: ToolKey) => {
+    const hasSame = resolutionsFor(chosen, preparation).includes(resolution);
+    setChoice(hasSame ? { tool: chosen, resolution } : choiceFor(chosen));
+  };
   const facts = [tab?.label, toolLabels[tool], resolutionLabel(resolution)].filter(Boolean).join(' · ');
   return (
     <WorkPage
