@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { useFileDrops } from '../forms/composer/use-picture-drops.ts';
 import { takeFiles } from '../forms/images/take-files.ts';
 import { useWholeFile } from '../forms/use-whole-file.ts';
 import { filmLength } from '../tasks/cards/film.tsx';
@@ -23,6 +24,7 @@ export function SourceVideo({ view, isExpired, tell, onChoose, onRead }: SourceV
   const { file, fileName, uploading, reading, canRead, preparation } = view;
   const address = useWholeFile(file);
   const chooser = useRef<HTMLInputElement>(null);
+  const drops = useFileDrops(take);
   function take(files: readonly File[]) {
     const { taken, leftOut } = takeFiles(files, accept, 1);
     for (const video of taken) onChoose(video);
@@ -32,7 +34,7 @@ export function SourceVideo({ view, isExpired, tell, onChoose, onRead }: SourceV
     return <DropTarget title="上传视频" hint="MP4、MOV、WebM 或 MKV" accept={accept} multiple={false} onFiles={take} />;
   }
   return (
-    <div className={s.source}>
+    <div {...drops} className={s.source}>
       <Picture alt={fileName}>{address && <video src={address} muted preload="metadata" />}</Picture>
       <span className={s.about}>
         <span className="cut" title={fileName}>

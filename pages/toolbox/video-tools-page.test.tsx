@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
+import { drop } from '../ui/drop.fixture.ts';
 import { render } from '../ui/render.fixture.ts';
 import { pressElsewhere } from '../ui/second-click.fixture.ts';
 import { ToolJobCard } from './tool-job-card.tsx';
@@ -37,6 +38,29 @@ test('that the same job is under way is said until it has ended', async () => {
   await page.getByRole('button', { name: '刷新' }).click();
   await expect.element(page.getByText('处理失败').first()).toBeVisible();
   await expect.element(refusal).not.toBeInTheDocument();
+});
+
+test('a film that is dropped on the shown one takes its place, and another speed keeps the resolution', async () => {
+  const session = { access_token: 't', actor_user_id: 7 };
+  beginAccountScope(session);
+  const apiClient = {
+    prepareVideoToolsUpload: () => new Promise(() => {}),
+    getVideoToolsCapabilities: async () => ({}),
+    listVideoToolJobs: async () => ({ items: [] }),
+  } as unknown as ApiClient;
+  const inputs = { businessMode: 'domestic', apiClient, session, active: true } as const;
+  render(<VideoToolsPage {...inputs} openRequest={undefined} onTaskSettled={() => {}} />);
+  await page.getByLabelText('上传视频').upload(new File(['x'], '杯.mp4', { type: 'video/mp4' }));
+  const shown = page.getByTitle('杯.mp4');
+  await expect.element(shown).toBeVisible();
+  await drop(shown.element(), ['film.mp4']);
+  await expect.element(page.getByTitle('film.mp4')).toBeVisible();
+  await expect.element(shown).not.toBeInTheDocument();
+
+  await page.getByText('4K', { exact: true }).click();
+  await page.getByText('标准', { exact: true }).click();
+  await expect.element(page.getByRole('radio', { name: '标准' })).toBeChecked();
+  await expect.element(page.getByRole('radio', { name: '4K' })).toBeChecked();
 });
 
 test('a card of two sounds says which of them was saved', async () => {

@@ -13,7 +13,7 @@ import {
   useConfirm,
 } from '../../ui/index.ts';
 import { type MaterialKind, materialsOf } from '../materials/material.ts';
-import { MaterialDrop } from '../materials/material-drop.tsx';
+import { MaterialDrop, MaterialPlace } from '../materials/material-drop.tsx';
 import { MaterialThumb, MaterialViewer, UploadingMark, useMaterialAddress } from '../materials/material-thumb.tsx';
 import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
@@ -97,10 +97,17 @@ type FrameFieldProps = {
 /** The picture that the film begins or ends with. */
 function FrameField({ label, end: role, materials, uploading, tell, onChange }: FrameFieldProps) {
   const frame = materials.find((material) => material.role === role);
+  const take = (files: readonly File[]) =>
+    onChange(
+      role,
+      materialsOf(files, 'image').map((material) => ({ ...material, role })),
+    );
   return (
     <Field label={label} note={frame && <LinkButton onClick={() => onChange(role, [])}>移除</LinkButton>}>
       {frame ? (
-        <FramePicture frame={frame} label={label} uploading={uploading.has(frame.id)} />
+        <MaterialPlace kind="image" tell={tell} onFiles={take}>
+          <FramePicture frame={frame} label={label} uploading={uploading.has(frame.id)} />
+        </MaterialPlace>
       ) : (
         <MaterialDrop
           kind="image"
@@ -109,12 +116,7 @@ function FrameField({ label, end: role, materials, uploading, tell, onChange }: 
           tell={tell}
           title={`上传${label}`}
           hint="选填"
-          onFiles={(files) =>
-            onChange(
-              role,
-              materialsOf(files, 'image').map((material) => ({ ...material, role })),
-            )
-          }
+          onFiles={take}
         />
       )}
     </Field>

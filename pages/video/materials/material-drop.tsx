@@ -1,5 +1,6 @@
-import { type ComponentProps, useRef, useState } from 'react';
+import { type ComponentProps, type ReactNode, useRef, useState } from 'react';
 import { MaterialSourceDialog } from '../../forms/assets/material-source-dialog.tsx';
+import { useFileDrops } from '../../forms/composer/use-picture-drops.ts';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
 import { takeFiles } from '../../forms/images/take-files.ts';
 import { DropTarget } from '../../ui/index.ts';
@@ -25,11 +26,7 @@ export function MaterialDrop({ kind, room, tell, onFiles, ...look }: MaterialDro
   const [isAsking, setAsking] = useState(false);
   const accept = accepted[kind];
   const multiple = room > 1;
-  function take(files: readonly File[]) {
-    const { taken, leftOut } = takeFiles(files, accept, room);
-    if (taken.length > 0) onFiles(taken);
-    if (leftOut) tell(leftOut, true);
-  }
+  const take = (files: readonly File[]) => takeMaterials(files, { kind, room, tell, onFiles });
 
   return (
     <>
@@ -56,4 +53,21 @@ export function MaterialDrop({ kind, room, tell, onFiles, ...look }: MaterialDro
       )}
     </>
   );
+}
+
+type MaterialPlaceProps = Pick<MaterialDropProps, 'kind' | 'tell' | 'onFiles'> & { children: ReactNode };
+
+/** Holds the one material of a field. What is dropped on it takes its place. */
+export function MaterialPlace({ children, ...field }: MaterialPlaceProps) {
+  const drops = useFileDrops((files) => takeMaterials(files, { ...field, room: 1 }));
+  return <div {...drops}>{children}</div>;
+}
+
+function takeMaterials(
+  files: readonly File[],
+  { kind, room, tell, onFiles }: Pick<MaterialDropProps, 'kind' | 'room' | 'tell' | 'onFiles'>,
+): void {
+  const { taken, leftOut } = takeFiles(files, accepted[kind], room);
+  if (taken.length > 0) onFiles(taken);
+  if (leftOut) tell(leftOut, true);
 }

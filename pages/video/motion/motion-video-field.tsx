@@ -4,7 +4,7 @@ import { filmLength } from '../../tasks/cards/film.tsx';
 import { Field, LinkButton, Picture } from '../../ui/index.ts';
 import s from '../create/create.module.css';
 import { type Material, materialsOf } from '../materials/material.ts';
-import { MaterialDrop } from '../materials/material-drop.tsx';
+import { MaterialDrop, MaterialPlace } from '../materials/material-drop.tsx';
 import { MaterialViewer, useMaterialAddress } from '../materials/material-thumb.tsx';
 import type { MotionDraft } from './motion-form.ts';
 
@@ -37,7 +37,9 @@ export function MotionVideoField({ draft: { video, seconds }, tell, onChange }: 
       error={error}
     >
       {video ? (
-        <MotionPreview video={video} />
+        <MaterialPlace kind="video" tell={tell} onFiles={choose}>
+          <MotionPreview video={video} />
+        </MaterialPlace>
       ) : (
         <MaterialDrop
           kind="video"
