@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { toScreen } from '../../pages/canvas/board/viewport.ts';
+import { isLocalNode } from '../../pages/canvas/document/canvas-records.ts';
 import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import type { ScriptSettings } from '../../pages/forms/workspace-page.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -417,6 +418,19 @@ test('a script that undo takes back at once feeds no film, and stands in the nex
   await canvas.insertNode('markdown');
   await until(() => textsOnBoard().includes('镜头慢慢推近'));
 });
+
+test.each([0, 1, 3])(
+  'no film is made without a script that undo takes back after 运行 (cards made: %i)',
+  async (count) => {
+    service.faults.order({ path: `canvas/${computer.canvasId}`, kind: 'late', ms: 20, times: 30 });
+    void canvas.placeScript(film, scriptOf(['front', 'back']));
+    const run = canvas.runSelectedNode();
+    await until(() => made().filter(({ id }) => !isLocalNode(id)).length === count);
+    void canvas.undoCanvas();
+    await run;
+    expect([ordered(), noticeOf(canvas)]).toEqual([[], '使用的素材、文字或连线刚有改动，尚未生成，请确认后再生成']);
+  },
+);
 
 test('what the seller has written into the card of a script is kept when the service doesn’t make that card', async () => {
   service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times: 2 });

@@ -288,7 +288,7 @@ test.each([
     service.faults.order({ path: 'edges/', method: 'DELETE', kind: 'refuse', status, body: {} });
     const undone = canvas.undoCanvas();
     if (when === 'before') await undone;
-    await expectRefusal('画布已在别处更新，已为你刷新');
+    await expectRefusal('连线或节点的修改未能保存，尚未生成');
     await until(() => canvas.nodeOf(hidden));
   },
 );

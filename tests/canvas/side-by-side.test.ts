@@ -167,8 +167,10 @@ test('undo puts cards and lines back, and leaves content to the service', async 
   canvas.takeUndoSnapshot();
   const later = await add('image', 800);
   await canvas.undoCanvas();
+  const photo = { download_url: 'https://cdn.example/photo.png' };
+  await canvas.writeNodePayload(later, photo);
   await canvas.redoCanvas();
-  expect([cardOf(canvas, later).status, noticeOf(canvas)]).toEqual(['idle', '']);
+  expect([cardOf(canvas, later), noticeOf(canvas)]).toMatchObject([{ status: 'idle', current_payload: photo }, '']);
 });
 
 test('a line joins the card on top, and no card twice', async () => {

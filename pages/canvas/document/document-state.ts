@@ -1,8 +1,8 @@
 import type { DocumentState } from '../workspace/workspace.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from './canvas-records.ts';
 import { isLocalEdge, isLocalNode } from './canvas-records.ts';
-import { feedAlike, isNodeBusy } from './node-reading.ts';
-import { changedElsewhere, type Setback, stillRunning } from './setbacks.ts';
+import { feedsAsBefore, isNodeBusy } from './node-reading.ts';
+import { changedElsewhere, type Setback, stillRunning, unsavedChange } from './setbacks.ts';
 
 export const emptyDocument: DocumentState = {
   loading: true,
@@ -49,16 +49,19 @@ export function mergedDocument(
   return { ...next, edges: [...reply.edges.map((edge) => sameOr(edgeById.get(edge.id), edge)), ...localEdges] };
 }
 
-/** What a reading of the canvas brings that the board hasn't shown, as setbacks. */
+/** What a reading of the canvas brings that the board hasn't shown, as setbacks. It has known the cards in `held`. */
 export function foreignChanges(
   { nodeById, edges }: Pick<DocumentState, 'nodeById' | 'edges'>,
+  held: ReadonlyMap<string, CanvasNode>,
   reply: CanvasDocument,
 ): Setback[] {
   const contents = reply.nodes.flatMap((node): Setback[] => {
     const shown = nodeById.get(node.id);
     // A text that was just typed shows before the service has it.
-    const isKnown = shown && (shown.current_version === node.current_version || feedAlike(shown, node));
-    return isKnown ? [] : [['content', node.id, shown && isNodeBusy(shown) ? stillRunning : changedElsewhere]];
+    if (shown && feedsAsBefore(shown, node)) return [];
+    // Undo had hidden it.
+    if (!shown && held.has(node.id)) return [['content', node.id, unsavedChange]];
+    return [['content', node.id, shown && isNodeBusy(shown) ? stillRunning : changedElsewhere]];
   });
   const lines = [...without(reply.edges, edges), ...without(edges, reply.edges)]
     .filter(({ id, edge_type }) => edge_type !== 'derived' && !isLocalEdge(id))

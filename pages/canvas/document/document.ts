@@ -96,7 +96,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
         isFirst && countBefore === selectionCount ? (reply.workspace.last_selected_node_id ?? null) : shown.selectedId;
       revision = reply.workspace.revision;
       isOutdated = false;
-      if (!isFirst) for (const change of foreignChanges(shown, reply)) setbacks.add(...change);
+      if (!isFirst) for (const change of foreignChanges(shown, held, reply)) setbacks.add(...change);
       held = new Map(reply.nodes.map((node) => [node.id, node]));
       show({
         ...merged,

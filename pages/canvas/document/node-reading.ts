@@ -68,6 +68,10 @@ export const withoutTexts = (prompt: string, texts: readonly string[]): string =
 export const feedAlike = (one: CanvasNode, other: CanvasNode): boolean =>
   one.type === 'markdown' ? nodeDocumentText(one) === nodeDocumentText(other) : mediaOf(one) === mediaOf(other);
 
+/** Also where another reading of the canvas has brought another address of the same picture. */
+export const feedsAsBefore = (before: CanvasNode, now: CanvasNode): boolean =>
+  before.current_version === now.current_version || feedAlike(before, now);
+
 /** The service's id of an upload that the signed-in account has made. */
 export const nodeAssetId = ({ current_payload }: Pick<CanvasNode, 'current_payload'>) =>
   readFirstText(current_payload, ['asset_id', 'assetId']);

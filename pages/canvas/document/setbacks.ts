@@ -8,6 +8,7 @@ export const unsavedMedia = '使用的素材未能上传，尚未生成';
 export const unsavedChange = '连线或节点的修改未能保存，尚未生成';
 export const stillUploading = '使用的素材还在上传，请稍候再生成';
 export const stillRunning = '使用的素材还在生成中，请稍候再生成';
+export const changedSincePress = '使用的素材、文字或连线刚有改动，尚未生成，请确认后再生成';
 export const changedElsewhere = '画布已在别处更新，已为你刷新';
 
 /**

@@ -8,13 +8,14 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import { feedingIds, hasLocalLine, upstreamNodes } from '../document/document-state.ts';
 import { isCloudAddress, isNodeBusy, nodeAssetId } from '../document/node-reading.ts';
 import {
-  changedElsewhere,
+  changedSincePress,
   type SetbackSince,
   stillRunning,
   stillUploading,
+  unsavedChange,
   unsavedText,
 } from '../document/setbacks.ts';
-import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
+import type { uploadCanvasMedia } from '../media/canvas-upload.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { canvasGenerationForm } from '../settings/normalize-settings.ts';
 import { canvasRoutesForNode, workflowImageModel } from '../settings/spec-options.ts';
@@ -22,18 +23,9 @@ import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
 import type { TypedPrompts } from '../workspace/typed-prompts.ts';
-import type { CanvasDraftImage } from '../workspace/workspace.ts';
 import type { OpenRuns } from './open-runs.ts';
+import { createOwnPictures, type Reference } from './own-pictures.ts';
 import type { RunReply, RunSender } from './send-run.ts';
-
-/** What an earlier attempt has reached already, so that no picture is uploaded or put on the board twice. */
-interface PreparedReference extends CanvasUpload {
-  file: File;
-  nodeId?: string;
-  isLinked?: boolean;
-}
-
-type Reference = Pick<CanvasDraftImage, 'id' | 'file'>;
 
 interface PreparationParts {
   document: CanvasDocumentBase;
@@ -50,12 +42,10 @@ const retiredModel = '该视频模型已下线，历史结果仍可查看';
 
 /** The way from the composer to a run: settings checked, own pictures uploaded and joined to the card. */
 export function createGenerationPreparation(parts: PreparationParts) {
-  const { document, changes, openRuns, sender, prompts, businessMode, upload } = parts;
+  const { document, changes, openRuns, sender, prompts, businessMode } = parts;
   const { state } = document;
-  const prepared = new Map<string, PreparedReference>();
-  const keyOf = (nodeId: string, { id }: Reference) => `${nodeId}:${id}`;
+  const ownPictures = createOwnPictures(parts);
   const routesOf = (node: CanvasNode) => canvasRoutesForNode(node, state.getState().models);
-  const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
 
   /**
    * Gives what tells why a card can't feed a run as the board has shown it; '' when it can. What went wrong before the press
@@ -66,8 +56,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const preparing = state.getState().submittingNodeIds;
     return (id) => {
       const source = document.nodeOf(id);
-      // Undo has hidden it, and its line is still there.
-      if (!source) return document.isHeld(id) ? changedElsewhere : '';
+      if (!source) return '';
       const { submittingNodeIds, recoveryNodeIds } = state.getState();
       const isPreparing = preparing.has(id) && submittingNodeIds.has(id);
       if (isPreparing || recoveryNodeIds.has(id) || isNodeBusy(source)) return stillRunning;
@@ -91,14 +80,21 @@ export function createGenerationPreparation(parts: PreparationParts) {
     settingsOf: (node: CanvasNode) => Fields | undefined,
   ): Promise<RunReply | undefined> {
     const refusalOf = watchSources(setbackSince);
+    const { nodeById: shown } = state.getState();
+    const hasShown = (id: string) => shown.has(id) || shown.has(document.keyOf(id));
+    // Undo has hidden the card, and its line is still there.
+    const isHidden = (id: string) => document.isHeld(id) && !document.nodeOf(id);
     void saveTexts(nodeId);
     return sender.send(nodeId, () => {
       const node = document.nodeOf(nodeId);
       const spec = node && derivativeSpecOf(node);
       const sourceIds = spec ? sourceIdsOf(spec) : feedingIds(state.getState(), nodeId);
       const reason = [...sourceIds.map(refusalOf), setbackSince('lines', nodeId)].find((text) => text !== '');
-      if (reason === changedElsewhere) void document.reload();
+      const hiddenIds = sourceIds.filter(isHidden);
+      // The seller sees again what feeds the card.
+      if (hiddenIds.length > 0) void document.reload();
       if (reason) throw new Error(reason);
+      if (hiddenIds.length > 0) throw new Error(hiddenIds.some(hasShown) ? changedSincePress : unsavedChange);
       return node && settingsOf(node);
     });
   }
@@ -113,7 +109,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     if (isRetiredModel(node, form.model)) throw new Error(retiredModel);
     const connected = upstreamNodes(state.getState(), node.id);
     const pictures = connected.filter(({ type }) => type === 'image');
-    const unlinked = references.filter(({ id, file }) => file && !linkedIds(node.id).includes(id));
+    const unlinked = references.filter(({ id, file }) => file && !ownPictures.linkedIds(node.id).includes(id));
     const routes = routesOf(node);
     const prompt = prompts.promptToOrder(pressed, form.prompt);
     const settings = validateCanvasGeneration(node, routes, { ...form, prompt }, connected, unlinked.length);
@@ -147,68 +143,32 @@ export function createGenerationPreparation(parts: PreparationParts) {
     validateCanvasGeneration(node, routesOf(node), form, upstreamNodes(state.getState(), node.id));
   }
 
-  async function uploadReference(nodeId: string, reference: Reference, model: string): Promise<void> {
-    const { file } = reference;
-    const key = keyOf(nodeId, reference);
-    if (prepared.get(key)?.file === file) return;
-    if (!file?.type.startsWith('image/')) throw new Error('参考素材必须是可上传的图片文件');
-    const uploaded = await upload(document.apiClient, file, document.isOpen, 'reference');
-    if (model === workflowImageModel && !uploaded.assetId) {
-      throw new Error('参考图缺少当前账号的上传证明，请重新上传');
-    }
-    prepared.set(key, { ...uploaded, file });
-  }
-
-  /** A picture that the seller has deleted from the board since the last attempt is put there again. */
-  async function linkReference(node: CanvasNode, reference: Reference, position: number): Promise<void> {
-    const known = prepared.get(keyOf(node.id, reference));
-    if (!known) return;
-    if (known.nodeId && !document.nodeOf(known.nodeId)) {
-      known.nodeId = undefined;
-      known.isLinked = false;
-    }
-    if (!known.nodeId) {
-      const place = { x: node.position.x - node.size.width - 100, y: node.position.y + 80 * position };
-      known.nodeId = (await changes.addNode('image', place))?.id;
-      if (!known.nodeId) throw new Error('参考图节点创建失败，尚未生成');
-    }
-    if (!known.isLinked) {
-      const { url, assetId, file } = known;
-      const payload = { ...pictureContent(url, assetId), file_name: file.name, mime_type: file.type };
-      if (!(await changes.writeNodePayload(known.nodeId, payload, 'reference_upload'))) {
-        throw new Error('参考图保存失败，尚未生成');
-      }
-      if (!(await changes.addEdge(known.nodeId, node.id, 'reference'))) {
-        throw new Error('参考图关联失败，尚未生成');
-      }
-      known.isLinked = true;
-    }
-    const linked = state.getState().linkedReferenceImageIds;
-    const ids = new Set([...linkedIds(node.id), reference.id]);
-    document.show({ linkedReferenceImageIds: { ...linked, [node.id]: [...ids] } });
-  }
-
   async function prepareAndSend(
     node: CanvasNode,
     form: CanvasGenerationForm,
     references: readonly Reference[],
     setbackSince: SetbackSince,
   ): Promise<RunReply | undefined> {
-    if (references.length > 0) {
-      // Nothing is uploaded in vain.
-      await saveTexts(node.id);
-      // What is drawn in this turn feeds the card, too.
-      if (hasLocalLine(state.getState(), node.id)) await document.turn(async () => {});
-      const refusalOf = watchSources(setbackSince);
-      for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
-      checkedSettings(node, node, form, references);
-    }
-    for (const reference of references) await uploadReference(node.id, reference, form.model);
+    const settingsOf = (now: CanvasNode) => checkedSettings(now, node, form, references);
+    if (references.length === 0) return send(node.id, setbackSince, settingsOf);
+    const savedTexts = saveTexts(node.id);
+    const isFedAsPressed = ownPictures.noteSources(node.id, references);
+    // Nothing is uploaded in vain.
+    await savedTexts;
+    // What is drawn in this turn feeds the card, too.
+    if (hasLocalLine(state.getState(), node.id)) await document.turn(async () => {});
+    const refusalOf = watchSources(setbackSince);
+    for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
+    settingsOf(node);
+    for (const reference of references) await ownPictures.upload(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
       if (!document.isOpen()) return undefined;
-      await linkReference(node, reference, position);
+      await ownPictures.link(node, reference, position);
     }
-    return send(node.id, setbackSince, (now) => checkedSettings(now, node, form, references));
+    return send(node.id, setbackSince, (now) => {
+      if (!isFedAsPressed()) throw new Error(changedSincePress);
+      return settingsOf(now);
+    });
   }
 
   /** Does one thing with a card that may run, and says why it failed. */
@@ -216,6 +176,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     nodeId: string,
     fallback: string,
     work: (node: CanvasNode) => Promise<unknown>,
+    afterFailure?: (node: CanvasNode) => Promise<void>,
   ): Promise<unknown> {
     const node = document.nodeOf(nodeId);
     const end = node && openRuns.beginSubmission(node.id);
@@ -225,6 +186,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     });
     // Whoever has pressed a card behind it waits for the new picture, and doesn't pay for the old one.
     if (!result) document.setbacks.add('run', node.id, state.getState().notice);
+    if (!result) await afterFailure?.(node);
     end();
     return result;
   }
@@ -235,8 +197,11 @@ export function createGenerationPreparation(parts: PreparationParts) {
 
     submitGeneration(nodeId: string, form: CanvasGenerationForm, references: readonly Reference[]) {
       const setbackSince = document.setbacks.watch();
-      return submit(nodeId, '生成准备失败，尚未提交任务', (node) =>
-        prepareAndSend(node, form, references, setbackSince),
+      return submit(
+        nodeId,
+        '生成准备失败，尚未提交任务',
+        (node) => prepareAndSend(node, form, references, setbackSince),
+        (node) => ownPictures.takeBack(node.id, references),
       );
     },
 
@@ -251,16 +216,6 @@ export function createGenerationPreparation(parts: PreparationParts) {
 }
 
 export type GenerationPreparation = ReturnType<typeof createGenerationPreparation>;
-
-/** What a card holds of a picture that the service has. */
-export const pictureContent = (url: string, assetId?: string): Fields => ({
-  type: 'image',
-  asset_type: 'image',
-  media_type: 'image',
-  preview_url: url,
-  download_url: url,
-  ...(assetId && { asset_id: assetId }),
-});
 
 /** How many reference pictures a model takes. */
 export const mostReferences = (route: CanvasModelRoute | undefined) =>

@@ -9,7 +9,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import type { LocalNodes } from '../document/local-nodes.ts';
 import { isDeletedNode, isNodeRunning, mediaKeyOf, nodeDocumentText } from '../document/node-reading.ts';
 import type { UnsavedTexts } from '../document/unsaved-texts.ts';
-import { pictureContent } from '../runs/generation-preparation.ts';
+import { pictureContent } from '../runs/own-pictures.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 import type { Say } from './say.ts';
 import { settingsOfScript } from './script-settings.ts';

@@ -4,7 +4,7 @@ import type { DocumentChanges } from '../document/document-changes.ts';
 import { joinedBy, placeOf } from '../document/document-state.ts';
 import type { LayoutSaving } from '../document/layout-saving.ts';
 import { deletedForGood, isDeletedNode } from '../document/node-reading.ts';
-import { unsavedChange } from '../document/setbacks.ts';
+import { changedSincePress, unsavedChange } from '../document/setbacks.ts';
 import type { Say } from './say.ts';
 
 interface CanvasUndoSnapshot {
@@ -53,7 +53,9 @@ export function createUndoHistory(
   function hiddenNode(node: CanvasNode): CanvasNode | undefined {
     const id = document.currentId(node.id);
     if (isLocalNode(id)) return undefined;
-    if (document.isHeld(id)) return { ...node, id };
+    const held = document.heldNode(id);
+    // It may have got its content since.
+    if (held) return held.current_version > node.current_version ? held : { ...node, id };
     return { ...node, ...document.releasedNode(id), id, status: 'deleted', active_run: null };
   }
 
@@ -75,6 +77,14 @@ export function createUndoHistory(
     layout.moveNodes(new Map(nodes.map((node) => [node.id, placeOf(node)])));
   }
 
+  /** The service never makes them, and whatever was to be made from them isn't. */
+  function takeBackLocalNodes({ nodes }: CanvasUndoSnapshot): void {
+    const keptIds = nodes.map(({ id }) => document.currentId(id));
+    for (const { source_node_id: source, target_node_id: target } of document.state.getState().edges) {
+      if (isLocalNode(source) && !keptIds.includes(source)) document.setbacks.add('lines', target, changedSincePress);
+    }
+  }
+
   /** For use inside a turn. */
   async function restoreEdges({ edges }: CanvasUndoSnapshot): Promise<void> {
     const joinedNow = (edge: CanvasEdge) => joinedBy(edge, document.currentId);
@@ -93,6 +103,7 @@ export function createUndoHistory(
   async function step(from: () => CanvasUndoSnapshot[], to: () => CanvasUndoSnapshot[]): Promise<void> {
     const snapshot = document.isOpen() ? from().pop() : undefined;
     if (!snapshot) return;
+    takeBackLocalNodes(snapshot);
     const undone = present();
     to().push(undone);
     const isShown = Promise.all([lastShown, changes.removalsDone()]).then(() => {

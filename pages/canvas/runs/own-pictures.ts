@@ -1,0 +1,144 @@
+import type { Fields } from '../../core/base/read-first.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasDocumentBase } from '../document/document.ts';
+import type { DocumentChanges } from '../document/document-changes.ts';
+import { feedingIds } from '../document/document-state.ts';
+import { feedsAsBefore } from '../document/node-reading.ts';
+import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
+import { workflowImageModel } from '../settings/spec-options.ts';
+import type { CanvasDraftImage } from '../workspace/workspace.ts';
+
+export type Reference = Pick<CanvasDraftImage, 'id' | 'file'>;
+
+/** What an earlier attempt has reached already, so that no picture is uploaded or put on the board twice. */
+interface PreparedReference extends CanvasUpload {
+  file: File;
+  /** On the board, as it is once it has the picture. */
+  card?: CanvasNode;
+  isSaved?: boolean;
+}
+
+interface OwnPictureParts {
+  document: CanvasDocumentBase;
+  changes: DocumentChanges;
+  upload: typeof uploadCanvasMedia;
+}
+
+/**
+ * The pictures that the seller gives to a run from his computer. They are uploaded and put on the board, where they feed the
+ * card. That takes a while, in which he works on: what feeds the card beside them is noted at the press.
+ */
+export function createOwnPictures({ document, changes, upload }: OwnPictureParts) {
+  const { state, keyOf } = document;
+  const prepared = new Map<string, PreparedReference>();
+  const known = (nodeId: string, { id }: Reference) => prepared.get(`${nodeId}:${id}`);
+
+  const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
+  function showLinked(nodeId: string, ids: readonly string[]): void {
+    const { linkedReferenceImageIds: linked } = state.getState();
+    document.show({ linkedReferenceImageIds: { ...linked, [nodeId]: ids } });
+  }
+
+  /** As the canvas has them, by their keys. */
+  const sourcesOf = (nodeId: string) =>
+    new Map(
+      feedingIds(state.getState(), nodeId)
+        .flatMap((id) => document.heldNode(id) ?? [])
+        .map((node) => [keyOf(node.id), node]),
+    );
+
+  const cardsOf = (nodeId: string, references: readonly Reference[]) =>
+    references.flatMap((reference) => known(nodeId, reference)?.card ?? []);
+
+  const isFedBy = (sources: ReadonlyMap<string, CanvasNode>, card: CanvasNode): boolean => {
+    const now = sources.get(keyOf(card.id));
+    return now !== undefined && feedsAsBefore(card, now);
+  };
+
+  return {
+    linkedIds,
+
+    async upload(nodeId: string, reference: Reference, model: string): Promise<void> {
+      const { file } = reference;
+      if (known(nodeId, reference)?.file === file) return;
+      if (!file?.type.startsWith('image/')) throw new Error('参考素材必须是可上传的图片文件');
+      const uploaded = await upload(document.apiClient, file, document.isOpen, 'reference');
+      if (model === workflowImageModel && !uploaded.assetId) {
+        throw new Error('参考图缺少当前账号的上传证明，请重新上传');
+      }
+      prepared.set(`${nodeId}:${reference.id}`, { ...uploaded, file });
+    },
+
+    /** A picture whose card has gone since the last attempt, or shows something else by now, gets another one. */
+    async link(node: CanvasNode, reference: Reference, position: number): Promise<void> {
+      const own = known(node.id, reference);
+      if (!own) return;
+      const { url, assetId, file } = own;
+      const payload = { ...pictureContent(url, assetId), file_name: file.name, mime_type: file.type };
+      const held = document.heldNode(own.card?.id ?? '');
+      if (own.card && held && feedsAsBefore(own.card, held)) {
+        // Undo may have hidden it.
+        if (!document.nodeOf(held.id)) document.showNodes([...state.getState().nodes, held]);
+      } else {
+        const place = { x: node.position.x - node.size.width - 100, y: node.position.y + 80 * position };
+        const made = await changes.addNode('image', place);
+        if (!made) throw new Error('参考图节点创建失败，尚未生成');
+        own.card = { ...made, current_payload: payload };
+        own.isSaved = false;
+      }
+      const { id } = own.card;
+      if (!own.isSaved) {
+        own.isSaved = await changes.writeNodePayload(id, payload, 'reference_upload');
+        if (!own.isSaved) throw new Error('参考图保存失败，尚未生成');
+        own.card = document.heldNode(id) ?? own.card;
+      }
+      if (!(await changes.addEdge(id, node.id, 'reference'))) throw new Error('参考图关联失败，尚未生成');
+      showLinked(node.id, [...new Set([...linkedIds(node.id), reference.id])]);
+    },
+
+    /**
+     * Gives what tells, in the turn of the run, whether the card is fed by what fed it now and by its own pictures. What was
+     * asked for before counts as done: it is noted behind that.
+     */
+    noteSources(nodeId: string, references: readonly Reference[]): () => boolean {
+      const { nodeById } = state.getState();
+      const earlierKeys = cardsOf(nodeId, references).map(({ id }) => keyOf(id));
+      let noted: readonly CanvasNode[] = [];
+      void document.turn(async () => {
+        noted = [...sourcesOf(nodeId)]
+          .filter(([key]) => !earlierKeys.includes(key))
+          // A text shows at once, and is sent a second time when the first try fails.
+          .map(([key, node]) => (node.type === 'markdown' && (nodeById.get(node.id) ?? nodeById.get(key))) || node);
+      });
+      return () => {
+        const sources = sourcesOf(nodeId);
+        const expected = [...noted, ...cardsOf(nodeId, references)];
+        return sources.size === expected.length && expected.every((card) => isFedBy(sources, card));
+      };
+    },
+
+    /** Nothing was ordered. Pictures that don't feed the card any more wait in its composer again. */
+    async takeBack(nodeId: string, references: readonly Reference[]): Promise<void> {
+      const linked = references.filter(({ id }) => linkedIds(nodeId).includes(id));
+      if (linked.length === 0) return;
+      // Undo may still be taking their lines away.
+      await document.turn(async () => {
+        const sources = sourcesOf(nodeId);
+        const isLost = (reference: Reference) => !cardsOf(nodeId, [reference]).some((card) => isFedBy(sources, card));
+        const lostIds = linked.filter(isLost).map(({ id }) => id);
+        const ids = linkedIds(nodeId).filter((id) => !lostIds.includes(id));
+        showLinked(nodeId, ids);
+      });
+    },
+  };
+}
+
+/** What a card holds of a picture that the service has. */
+export const pictureContent = (url: string, assetId?: string): Fields => ({
+  type: 'image',
+  asset_type: 'image',
+  media_type: 'image',
+  preview_url: url,
+  download_url: url,
+  ...(assetId && { asset_id: assetId }),
+});

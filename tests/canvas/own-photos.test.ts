@@ -1,0 +1,213 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { nodeDocumentText } from '../../pages/canvas/document/node-reading.ts';
+import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import { type ApiClient, createApiClient } from '../../pages/core/api/client/create-client.ts';
+import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
+import { type Service, startService } from '../../service/service.ts';
+import { signedInClient } from '../service-client/signed-in-client.ts';
+import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
+import { stoppedClock as clock, slowLine } from './slow-line.ts';
+import { fileNamed } from './uploads-on-call.ts';
+
+let service: Service;
+let client: ApiClient;
+let computer: CanvasComputer;
+let line: ReturnType<typeof slowLine>;
+let canvas: CanvasWorkspace;
+/** The seller's own photo comes to the service. */
+let arrive: () => void;
+/** A text feeds the film. */
+let film: string;
+let text: string;
+let otherText: string;
+let photo: string;
+let note: string;
+
+beforeAll(async () => {
+  service = await startService();
+  service.state.taskMs = 0;
+  service.state.account(1001).video = 1_000_000_000;
+  await signedInClient(service);
+  const accessToken = service.state.records.sessions.at(-1)?.token ?? '';
+  const fetch = (...request: ConstructorParameters<typeof Request>) => service.answer(new Request(...request));
+  client = createApiClient({ accessToken, network: { fetch } });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+});
+afterAll(async () => {
+  vi.useRealTimers();
+  await service.stop();
+});
+
+async function openCanvas(): Promise<void> {
+  // Those of earlier sellers would slow it down.
+  const { canvases, tasks, charges } = service.state.records;
+  for (const list of [canvases, tasks, charges]) list?.splice(0);
+  line = slowLine(client);
+  computer = await canvasComputer(service, undefined, client);
+  const arrival = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  const upload = async (_client: unknown, { name }: File) => {
+    await arrival;
+    return { url: addressOf(name), assetId: name };
+  };
+  canvas = await line.open(computer.open(line.client, { upload, clock }));
+  const adding = (['video', 'markdown', 'markdown', 'image', 'markdown'] as const).map((type, place) =>
+    canvas.addNode(type, { x: place * 500, y: 0 }),
+  );
+  await line.letAllGo();
+  [film = '', text = '', otherText = '', photo = '', note = ''] = (await Promise.all(adding)).map((node) => node?.id);
+  void canvas.saveCardText(text, '红色杯子');
+  void canvas.writeNodePayload(photo, { download_url: addressOf('board.png') });
+  void canvas.addEdge(text, film);
+  await line.letAllGo();
+}
+beforeEach(openCanvas);
+
+const addressOf = (name: string) => `https://cdn.example/${name}`;
+const changed = '使用的素材、文字或连线刚有改动，尚未生成，请确认后再生成';
+
+function addPhoto(): void {
+  const own = { id: 'own', file: fileNamed('own.png'), url: '', fileName: 'own.png' } as CanvasDraftImage;
+  canvas.setDraft(film, { ...canvas.draftOf(cardOf(canvas, film)), images: [own] });
+}
+
+async function generateNow(): Promise<void> {
+  void generate(canvas, film);
+  await line.letAllGo();
+}
+
+const row = () => service.state.records.canvases?.find(({ id }) => id === computer.canvasId);
+
+/** What the service would make the film from, were it ordered now. */
+function feeding(): string[] {
+  const { nodes = [], edges = [] } = row() ?? {};
+  return edges
+    .filter(({ target_node_id: id }) => id === film)
+    .flatMap(({ source_node_id: id }) => nodes.filter((node) => node.id === id))
+    .map((node) => nodeDocumentText(node) || String(node.current_payload?.download_url ?? ''))
+    .filter((content) => content !== '')
+    .toSorted();
+}
+
+/** What each film was made from. */
+const paid = () =>
+  (row()?.runs ?? []).map(({ taskId }) => {
+    const { prompt, references } = service.state.records.tasks.find(({ id }) => id === taskId)?.body ?? {};
+    const [, ...texts] = String(prompt).split('\n');
+    return [...texts, ...(references as (string | null)[]).flatMap((address) => address ?? [])].toSorted();
+  });
+
+const edgeFrom = (source: string) =>
+  canvas.document.getState().edges.find(({ source_node_id: id }) => id === source)?.id ?? '';
+
+test.each<[does: string, change: () => unknown, next: string[]]>([
+  ['writes', () => canvas.saveCardText(text, '蓝色杯子'), [addressOf('own.png'), '蓝色杯子']],
+  ['joins', () => canvas.addEdge(photo, film), [addressOf('board.png'), addressOf('own.png'), '红色杯子']],
+  ['parts', () => canvas.removeEdge(edgeFrom(text)), [addressOf('own.png')]],
+])('what the seller %s while his photo is uploaded is for the next film', async (_does, change, next) => {
+  addPhoto();
+  void generate(canvas, film);
+  void change();
+  arrive();
+  await line.letAllGo();
+  expect([paid(), noticeOf(canvas)]).toEqual([[], changed]);
+  await generateNow();
+  expect(paid()).toEqual([next]);
+});
+
+test('what he writes once the run stands in line is for the next film, and this one is made', async () => {
+  addPhoto();
+  void generate(canvas, film);
+  arrive();
+  await line.settle();
+  while (!canvas.document.getState().linkedReferenceImageIds[film]) await line.letGo();
+  void canvas.saveCardText(text, '蓝色杯子');
+  await line.letAllGo();
+  expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
+});
+
+const settings = { durationSeconds: 5, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
+
+/** At work, always the same for a seed, until he presses 生成. */
+async function workUntilPress(seed: number) {
+  await openCanvas();
+  const random = numbersOf(seed * 7919);
+  for (let early = 0; early < 5; early += 1) random();
+  const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
+  const story = [`Seller ${seed}`];
+  let [step, scripts] = [0, 0];
+
+  const others = {
+    wait: () => {},
+    rename: () => void canvas.patchNode(oneOf([text, photo]), { title: `名${step}` }),
+    move: () => canvas.moveNodes(new Map([[oneOf([text, photo]), { position: { x: step, y: 0 } }]])),
+    save: () => void canvas.flushLayout(),
+    readAgain: () => void canvas.reload(),
+    pressCard: () => canvas.takeUndoSnapshot(),
+    takeNote: () => void canvas.saveCardText(note, `记${step}`),
+    instruct: () => canvas.setNodePrompt(film, `下次${step}`),
+  };
+  const changes = {
+    write: () => void canvas.saveCardText(oneOf([text, otherText]), `字${step}`),
+    join() {
+      const card = oneOf([text, otherText, photo]);
+      canvas.takeUndoSnapshot();
+      void (edgeFrom(card) ? canvas.removeEdge(edgeFrom(card)) : canvas.addEdge(card, film));
+    },
+    undo: () => void canvas.undoCanvas(),
+    redo: () => void canvas.redoCanvas(),
+    applyScript() {
+      scripts += 1;
+      const picture = { placeholder: '商品图1', url: addressOf(`script${scripts}.png`) };
+      const imageRefs = random() < 0.5 ? [picture] : [];
+      void canvas.placeScript(film, { scriptText: `脚本${scripts}。`, imageRefs, settings });
+    },
+  };
+
+  async function work(steps: number, hands: Record<string, () => void> = { ...others, ...changes }): Promise<void> {
+    for (let left = steps; left >= 1; left -= 1) {
+      step += 1;
+      const name = oneOf(Object.keys(hands));
+      const isSubmitting = canvas.document.getState().submittingNodeIds.has(film);
+      story.push(`${step} ${name}${name in changes ? (isSubmitting ? ' meanwhile' : ' afterwards') : ''}`);
+      hands[name]?.();
+      await line.settle();
+      for (let replies = random() * 4; replies > 1; replies -= 1) await line.letGo();
+    }
+  }
+  await work(1 + random() * 8);
+  return { random, work, others, story };
+}
+
+async function playSeller(seed: number): Promise<void> {
+  // Whoever does nothing from the press on sees what fed the film.
+  await workUntilPress(seed);
+  await line.letAllGo();
+  const fed = feeding();
+
+  const { random, work, others, story } = await workUntilPress(seed);
+  const before = story.length;
+  const own = random() < 0.7 ? [addressOf('own.png')] : [];
+  if (own.length > 0) addPhoto();
+  void generate(canvas, film);
+  const hands = random() < 0.4 ? others : undefined;
+  await work(random() * 8, hands);
+  arrive();
+  story.push('His photo has arrived');
+  await work(random() * 12, hands);
+  await line.letAllGo();
+  const told = `${story.join('\n')}\n${noticeOf(canvas)}\n`;
+  const asPressed = [...fed, ...own].toSorted();
+  const has = (when: string) => story.slice(before).some((one) => one.endsWith(when));
+  if (paid().length > 0 || !(has('meanwhile') || has('afterwards'))) expect(paid(), told).toEqual([asPressed]);
+  if (paid().length > 0 || has('afterwards')) return;
+  // His photo feeds the film or waits in its composer.
+  await generateNow();
+  const ownPaid = paid().map((sources) => sources.filter((source) => source === addressOf('own.png')));
+  expect(ownPaid, `${told}${noticeOf(canvas)}\n`).toEqual([own]);
+}
+
+test('whoever presses 生成 and works on pays for what fed the film at the press, or for nothing', async () => {
+  for (let seed = 1; seed <= 100; seed += 1) await playSeller(seed);
+});
