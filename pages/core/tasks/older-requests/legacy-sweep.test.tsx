@@ -4,6 +4,7 @@ import type { LegacyLookupResult } from '../../api/request-lookup/lookup.ts';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
+import { chooseOutputDir } from '../saving/move-to-folder.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
 import { runningSaves } from '../saving/saving-turns.ts';
 import { type StoredChanges, storedTask } from '../store/stored-task.fixture.ts';
@@ -220,6 +221,18 @@ test('what is being saved since this sign-in is left to whoever does it, however
   await sweep();
   await untilTried();
   expect(client.queryTask).not.toHaveBeenCalled();
+});
+
+test('what an earlier start has left in work comes into the folder that the seller chooses then', async () => {
+  const inWork = task({ id: 'w', taskId: 't2', status: '生成中' });
+  writeGenerationTasks([unsaved({}), inWork]);
+  const client = service({}, { status: 2, result_urls: results.slice(0, 1) });
+  const { sweep } = createLegacySweep(client, 7);
+  chooseOutputDir('multi_image', 'E:\\new', { apiClient: client, businessMode: 'domestic' });
+  await untilTried();
+  await sweep();
+  await untilTried();
+  expect(loadGenerationTasks()).toMatchObject(Array(2).fill({ status: '已完成', outputDir: 'E:\\new' }));
 });
 
 test('a request that never reached the service ends after a while, and is asked for all the same', async () => {

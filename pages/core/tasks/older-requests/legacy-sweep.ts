@@ -145,9 +145,7 @@ export function createLegacySweep(
 
   /** The disk may be full by now, or empty again: where the picture goes when the seller chooses a folder depends on it. */
   function noteReason({ id, isUnfetched: before }: StoredGenerationTask, isUnfetched?: boolean): void {
-    if (Boolean(before) === Boolean(isUnfetched)) return;
-    const listed = tasks.loadGenerationTasks();
-    tasks.writeGenerationTasks(listed.map((task) => (task.id === id ? { ...task, isUnfetched } : task)));
+    if (Boolean(before) !== Boolean(isUnfetched)) tasks.amendGenerationTask(id, { isUnfetched });
   }
 
   /** Asks for a request that got no reply; gives its record as it is once the service has a task for it. */

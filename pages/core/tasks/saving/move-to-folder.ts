@@ -6,7 +6,7 @@ import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFolderOf, rememberOutputDir, shownFolderOf } from '../output-folders.ts';
 import { pageTasks } from '../store/page-tasks.ts';
 import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
-import { loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
+import { amendGenerationTask, loadGenerationTasks } from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { pressedSave, type SavePress } from './save-press.ts';
 import { saveTaskResults } from './save-task-results.ts';
@@ -77,7 +77,7 @@ const speaksAgainstFolder = (task: StoredGenerationTask) => couldNotBeSaved(task
 
 /** Of most requests of the older route only the list of tasks knows. */
 const taskList: Omit<RequestsOfPage, 'pending'> = {
-  changeFolder: (id, outputDir) => void patchGenerationTask(id, { outputDir }),
+  changeFolder: (id, outputDir) => void amendGenerationTask(id, { outputDir }),
 
   async save(id, press) {
     const recordOf = () => loadGenerationTasks().find((task) => task.id === id);

@@ -128,14 +128,22 @@ export function createTaskStore(parts: TaskStoreParts) {
     return writeGenerationTasks([...[...own.values()].map(withRunSteps), ...merged]);
   }
 
+  function replaceTask(id: string, change: (task: StoredGenerationTask) => StoredGenerationTask): boolean {
+    const tasks = loadGenerationTasks();
+    const isKnown = tasks.some((task) => task.id === id);
+    return isKnown && writeGenerationTasks(tasks.map((task) => (task.id === id ? change(task) : task)));
+  }
+
   /** A field given as undefined is removed. */
   function patchGenerationTask(id: string, changes: TaskChanges): boolean {
     const owner = registeredTaskScope(id);
     if (owner && owner !== currentAccountScope().accountScope) return false;
-    const tasks = loadGenerationTasks();
-    const isKnown = tasks.some((task) => task.id === id);
-    return isKnown && writeGenerationTasks(tasks.map((task) => (task.id === id ? changed(task, changes) : task)));
+    return replaceTask(id, (task) => changed(task, changes));
   }
+
+  /** For what is no news of the task itself: it keeps its time, by which others tell whether anybody goes on with it. */
+  const amendGenerationTask = (id: string, changes: TaskChanges): boolean =>
+    replaceTask(id, (task) => ({ ...task, ...changes }));
 
   /** Ends an automatic save, also after another account has signed in: the record is then finished in its own list. */
   function patchGenerationTaskAfterSave(
@@ -167,6 +175,7 @@ export function createTaskStore(parts: TaskStoreParts) {
     upsertGenerationTasks,
     upsertGenerationTask: (task: StoredGenerationTask) => upsertGenerationTasks([task]),
     patchGenerationTask,
+    amendGenerationTask,
     patchGenerationTaskAfterSave,
 
     /** For work that lives beside React. Gives what ends it. */
@@ -220,6 +229,7 @@ export const {
   upsertGenerationTasks,
   upsertGenerationTask,
   patchGenerationTask,
+  amendGenerationTask,
   patchGenerationTaskAfterSave,
   watchGenerationTasks,
   watchClosedTasks,
