@@ -194,6 +194,26 @@ test('rows follow their requests when another page has saved one of them and see
   expect([batch.states(), page.sent.length]).toEqual([['已完成', '已完成'], 3]);
 });
 
+test('photos that get ready while the seller presses for them are saved by that press', async () => {
+  const page = batchPage();
+  const first = await page.open();
+  page.answers.query = (id) => taskReply(id, 'running');
+  first.bring('杯.jpg');
+  void first.start();
+  await page.pass(1_000);
+  first.end();
+  const { workflow } = await page.open();
+  const [request] = workflow().pending;
+  if (!request) throw new Error('The request has gone');
+  let questions = 0;
+  page.answers.query = (id) => taskReply(id, ++questions === 1 ? 'running' : 'completed');
+  workflow().selectTask(request);
+  void workflow().saveSelected();
+  await page.pass(0);
+  expect([questions, page.saved.length]).toEqual([2, 1]);
+  expect(workflow()).toMatchObject({ busy: false, pending: [] });
+});
+
 test('photos that could not be saved hold their row until they are', async () => {
   const page = batchPage();
   const batch = await page.open();

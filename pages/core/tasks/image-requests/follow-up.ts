@@ -62,6 +62,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
   /** Acts on what a coordinator has found out. */
   async function handleImageRequestEvents(events: readonly ImageRequestEvent[], handling: EventHandling) {
     const { coordinator, followUp = true, holdsClaim = false, press } = handling;
+    const forAnswers = { ...handling, followUp: false };
     const idsOf = (...states: ImageRequestState[]) =>
       events.filter(({ state }) => states.includes(state)).map(({ task }) => task.id);
     run.assertCurrent();
@@ -85,7 +86,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
     const refused = followUp ? events.filter(isRefused) : [];
     if (refused.length > 0) {
       const answers = await coordinator.recover(refused.map(({ task }) => task.id));
-      await handleImageRequestEvents(answers, { coordinator, followUp: false });
+      await handleImageRequestEvents(answers, forAnswers);
     }
 
     const accepted = idsOf('accepted').filter(isPending);
@@ -95,7 +96,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       void recoverInBackground(accepted);
     } else if (accepted.length > 0) {
       const answers = await coordinator.recover(accepted);
-      await handleImageRequestEvents(answers, { coordinator, followUp: false });
+      await handleImageRequestEvents(answers, forAnswers);
     }
   }
 
