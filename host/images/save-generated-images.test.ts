@@ -95,6 +95,19 @@ test('takes away what an interrupted save has left, once it is old', async () =>
   expect((await readdir(outputDir)).sort()).toEqual([fresh, 'a.png']);
 });
 
+test('on a drive whose clock is hours behind, no save takes away what another one is still writing', async () => {
+  const byItsClock = new Date(Date.now() - 5 * 3_600_000);
+  const image = { images: [dataUrl(png)] };
+  const writeFile: typeof fs.writeFile = async (file, ...rest) => {
+    await fs.writeFile(file, ...rest);
+    await fs.utimes(path.dirname(String(file)), byItsClock, byItsClock);
+    await save({ ...image, imageBaseNames: ['b'] });
+  };
+  const reply = await save({ ...image, imageBaseNames: ['a'] }, withFiles({ writeFile }));
+  expect(savedNames(reply)).toEqual(['a.png']);
+  expect((await readdir(outputDir)).sort()).toEqual(['a.png', 'b.png']);
+});
+
 test('given bytes are saved as a new file', async () => {
   const target = { folder: outputDir, name: 'a', extension: 'csv' };
   const files = [await saveBytes(Buffer.from('1'), target), await saveBytes(Buffer.from('2'), target)];
