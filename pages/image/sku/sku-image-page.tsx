@@ -1,12 +1,10 @@
 import { useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
-import { PriceText } from '../../forms/price-text.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
 import { OrderDock, OrderState } from '../order-parts.tsx';
-import { priceOfPicture } from '../price-of-picture.ts';
 import { useImageOrders } from '../use-image-orders.ts';
 import { skuDefaultResolution } from './sku-choices.ts';
 import { SkuFields } from './sku-fields.tsx';
@@ -83,11 +81,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
             {button.isUnfinished ? '继续生成' : !isNewer && orders.shown.taskId ? '重新生成 SKU 图' : '生成 SKU 图'}
           </Button>
           <p className="hint">
-            {isNewer ? (
-              '点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。'
-            ) : (
-              <PriceText>{priceOfPicture(model, resolution)}</PriceText>
-            )}
+            {isNewer ? '点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。' : '最终扣点以服务端确认为准'}
           </p>
         </>
       }

@@ -1,4 +1,4 @@
-import { estimatedPointsForCount, formatPointNumber } from '../core/tasks/image-requests/point-prices.ts';
+import { estimatedPointsForCount, formatPointNumber } from '../../core/tasks/image-requests/point-prices.ts';
 
 const families = new Map([
   ['image_nanoBanana2', 'nano'],
