@@ -48,6 +48,17 @@ test('every product gets its folder, its pictures and its report, and each photo
   }
 });
 
+test('what is written for one detail page is ordered for that page', async () => {
+  const page = packagePage();
+  const detailPrompts = ['', '轻到\n忘记', ' ', '', '', '', '', '', '「保温12時間」'];
+  await page
+    .open()
+    .submit(packageOrder(['杯子'], { steps: ['detail_images'], detailPromptMode: 'manual', detailPrompts }));
+  const [{ prompt, params } = {}] = page.sent;
+  expect(prompt).toMatch(/用户补充要求：\n详情页方案2：轻到\n忘记\n\n详情页方案9：「保温12時間」$/);
+  expect(params).toMatchObject({ 详情页方案2提示词: '轻到\n忘记', 详情页方案9提示词: '「保温12時間」' });
+});
+
 test('while the pictures of a step are cut and saved, its state says so', async () => {
   const page = packagePage();
   const work = page.open();

@@ -34,7 +34,10 @@ export function detailPrompt(options: PackageOptions, productName: string, busin
     detailCount: options.detailCount,
     outputRatio: options.ratios.detail_images,
     businessMode,
-    manualPrompts: detailManualPrompts(options),
+    // All pages are on one sheet, and most fields may be empty.
+    manualPrompts: detailManualPrompts(options).map(
+      (prompt, index) => prompt.trim() && `详情页方案${index + 1}：${prompt.trim()}`,
+    ),
   });
 }
 
