@@ -39,7 +39,8 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
     else {
       const body = async () => bodyOf(await upload());
       const words = { unstable: '服务端连接波动', failure: failureText };
-      await runOlderTask(apiClient, { task, body, words, onAnswered: release, tell: work.show, finish }, work);
+      const tell = (message: string, hasFailed: boolean) => work.showMessageOf(id, message, hasFailed);
+      await runOlderTask(apiClient, { task, body, words, onAnswered: release, tell, finish }, work);
     }
     release();
   }

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { accountScopeOf, isAccountScopeCurrent, taskAccountScope } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import {
   type ImageWorkflowView,
@@ -12,7 +13,7 @@ import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
@@ -66,6 +67,17 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
 
   const select = (current: StoredGenerationTask | undefined): void => view.setState({ current });
 
+  const unsavedOfSubmission = (id: string): StoredGenerationTask[] =>
+    tasks.loadGenerationTasks().filter((task) => isUnsaved(task) && submissionOf(task.id) === submissionOf(id));
+
+  /** That images could not be saved is over once they are; any other failure may lie in the form. */
+  function showMessageOf(taskId: string, message: string, hasFailed: boolean): void {
+    const isMade = hasFailed && !isAt(storedTask(taskId) ?? {}, 'failed');
+    const unsaved = isMade ? unsavedOfSubmission(taskId).map(({ id }) => id) : [];
+    if (unsaved.length > 0) notice.tell(message, true, { tasks: unsaved });
+    else notice.tell(message, hasFailed, { tasks: [taskId], fields: hasFailed ? 'all' : [] });
+  }
+
   return {
     ...parts,
     account,
@@ -82,9 +94,12 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     operator: () => page().session?.actor_user_name || '当前账号',
     outputDir: () => page().outputDir || initialOutputDir(pageId, businessMode),
 
+    unsavedOfSubmission,
+    showMessageOf,
+
     /** Says it only while the page speaks of that task. */
     showMessageFor(taskId: string, message: string, hasFailed = false): void {
-      if (isWanted() && view.getState().current?.id === taskId) notice.tell(message, hasFailed, { tasks: [taskId] });
+      if (isWanted() && view.getState().current?.id === taskId) showMessageOf(taskId, message, hasFailed);
     },
 
     /** Puts records in front of the list, in place of those that `replaces` names. */
@@ -126,5 +141,8 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     },
   };
 }
+
+/** The tasks of a submission have its id in common, with the number of their image behind it. */
+const submissionOf = (id: string): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
 export type PageWorkBase = ReturnType<typeof createPageWorkBase>;

@@ -10,7 +10,7 @@ import {
   sellerWhoChooses,
   takeAllTurns,
 } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
@@ -320,6 +320,36 @@ test('three of four images that come while their folder is gone say that one is 
   // The program may have been fetching them by itself.
   expect(page.saved.slice(-3)).toMatchObject(Array(3).fill({ onlyOnce: true, stamp: expect.anything() }));
   expect(warningBefore(work.lastOrders, ordered)).toBe('再次生成会重做并重新扣点，只补失败的图片请减少张数');
+});
+
+test('what is said of an image that could not be fetched ends once the program has fetched it', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = (index) => (index > 0 ? `第 ${index + 1} 个结果：资源下载失败，可重新保存` : '');
+  await work.submitImageRequest(submission('image_nanoBanana2', { count: 3 }));
+  const [, second, third] = page.tasks();
+  const said = () => work.view.getState().message;
+  expect(said()).toBe('第 2 个结果：资源下载失败，可重新保存');
+  page.patch(second?.id ?? '', { status: '已完成' });
+  expect(said()).not.toBe('');
+  page.patch(third?.id ?? '', { status: '已完成' });
+  expect(said()).toBe('');
+});
+
+test('that an image has failed is said until the form changes, also once another one is saved', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const { queryOlder } = page.answers;
+  const unsaved = () => page.tasks().filter(isUnsaved);
+  page.answers.save = () => '磁盘空间不足';
+  page.answers.queryOlder = (task_id) =>
+    task_id.endsWith('-2') ? queryOlder(task_id) : { task_id, status: unsaved().length > 0 ? 'failed' : 'processing' };
+  await work.submitImageRequest(submission('image_gpt', { count: 2 }));
+  for (const { id } of unsaved()) page.patch(id, { status: '已完成' });
+  work.notice.follow({ prompt: '杯子' });
+  expect(work.view.getState()).toMatchObject({ message: expect.stringContaining('生成失败'), hasFailed: true });
+  work.notice.follow({ prompt: '红杯子' });
+  expect(work.view.getState().message).toBe('');
 });
 
 test('several images of Ombrix3.0 are requests of their own, stored before the first one leaves', async () => {

@@ -148,8 +148,7 @@ export function createResultCards(work: PageWorkBase) {
    */
   async function saveCurrent(): Promise<string[]> {
     const { current } = view.getState();
-    const submission = current && submissionOf(current);
-    const unsaved = tasks.loadGenerationTasks().filter((task) => isUnsaved(task) && submissionOf(task) === submission);
+    const unsaved = current ? work.unsavedOfSubmission(current.id) : [];
     const wanted = (unsaved.length > 0 ? unsaved : [current ?? []].flat()).filter((task) => task.resultImages?.length);
     if (wanted.length === 0) work.show('暂无可保存图片');
     const idle = wanted.filter(({ id }) => !savingIds().includes(id));
@@ -176,9 +175,6 @@ function imagesOfTask(task: StoredGenerationTask, reply: unknown): string[] {
 }
 
 export type ResultCards = ReturnType<typeof createResultCards>;
-
-/** The tasks of a submission have its id in common, with the number of their image behind it. */
-const submissionOf = ({ id }: StoredGenerationTask): string => /^.*-\d{13}-[0-9a-f]{8}/.exec(id)?.[0] ?? id;
 
 /** Notes in the record that not all images came. Only with some models does a generation that has failed count as partial, too. */
 function withMissing(task: StoredGenerationTask, images: number): StoredGenerationTask {
