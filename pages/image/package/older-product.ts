@@ -181,15 +181,15 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     // First what has to be ordered anew.
     const failed = failures.find(({ isUnsaved }) => !isUnsaved) ?? failures[0];
     if (stateOf(ends) !== 'success') {
-      if (failed) progress.fail(type, failed.error, came, failed.isUnsaved ? '保存失败' : '失败');
+      if (failed) progress.fail(type, failed.error, came, failed.isUnsaved ? ends.map(({ id }) => id) : []);
       else progress.leaveOpen(type, came);
       await report();
       return;
     }
     progress.show(type, '保存中', taskIds.length > 0 ? `任务 ID ${taskIds.join(', ')}` : '正在保存本地文件');
     progress.succeed(type, { ...came, ...(type === 'sku_images' && packs) });
-    // Pictures that the seller has saved elsewhere are there, even if the folder of the product has gone.
-    await (folder ? progress.writeReport() : report());
+    // What the seller has saved elsewhere lies beside no report.
+    await report(folder !== '');
     progress.show(type, '已完成', files.length > 0 ? `已保存 ${files.length} 个文件` : '已完成');
   }
 
@@ -205,7 +205,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
   return {
     file: product.file,
     steps: progress.steps,
-    requestIds: () => [...sent.values()].flat(),
+    requestsOf: (type: PackageStep) => sent.get(type) ?? [],
     prepare,
     wait,
     makeSteps,

@@ -174,6 +174,33 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
   expect(statuses().toSorted()).toEqual(['失败', '已完成', '已完成']);
 });
 
+test.each([
+  ['all of them come in the end', [], ''],
+  ['one was refused', ['white'], '素材包有 4 个任务失败，其余任务已继续执行'],
+  ['a photo was never uploaded', ['IMG_1.jpg'], '素材包有 4 个任务失败，其余任务已继续执行'],
+])('that pictures could not be saved is said until they are there: %s', async (_, failing, said) => {
+  const page = packagePage();
+  const failIf = (name: unknown) => {
+    if (failing.some((one) => one === name)) throw new ApiRequestError(402, {}, '点数不足');
+  };
+  page.answers.upload = async (name) => failIf(name);
+  page.answers.submitOlder = (body) => {
+    failIf(body.workspace);
+    return { task_id: `old_${body.client_request_id}`, status: 'processing' };
+  };
+  page.answers.save = () => '资源下载失败，可重新保存';
+  const work = page.open();
+  await work.submit(
+    packageOrder(failing.length > 0 ? ['杯子', '鞋子'] : ['杯子'], { steps: ['main_images', 'white_bg'] }),
+  );
+  expect(work.view.getState().message).toContain('个任务失败');
+  for (const { id, status } of page.tasks.loadGenerationTasks()) {
+    if (status === '保存失败') page.tasks.patchGenerationTask(id, { status: '已完成' });
+  }
+  await page.pass(0);
+  expect(work.view.getState().message).toBe(said);
+});
+
 test('a picture that is saved from its card while others are still made counts at the end', async () => {
   const page = packagePage();
   page.answers.save = () => (page.saved.length === 1 ? '磁盘空间不足' : '');
@@ -207,6 +234,27 @@ test('a picture that the seller saves elsewhere is there, also when the folder w
   const { rows, log: later } = work.view.getState();
   expect(rows[0]).toMatchObject({ statuses: { white_bg: '已完成' }, details: { white_bg: '已保存 1 个文件' } });
   expect(later).toEqual(log);
+});
+
+test('pictures that are in the folder count, also while a preview holds their report', async () => {
+  const page = packagePage();
+  let writes = 0;
+  const held = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+  page.answers.report = async () => {
+    writes += 1;
+    if (writes > 1) throw held;
+  };
+  const work = page.open();
+  await work.submit(packageOrder(['杯子'], { steps: ['main_images', 'white_bg'] }));
+  const toldOfReport = () => work.view.getState().log.filter((line) => line.includes('报告保存未完成'));
+  const writesAtEnd = writes;
+  for (const { id } of page.tasks.loadGenerationTasks()) page.tasks.patchGenerationTask(id, { progress: 100 });
+  await page.pass(0);
+  expect(work.view.getState()).toMatchObject({
+    message: '一键商品素材包已完成',
+    rows: [{ statuses: { main_images: '已完成', white_bg: '已完成' } }],
+  });
+  expect([toldOfReport().length, writes - writesAtEnd]).toEqual([1, 0]);
 });
 
 test('what an earlier start has left running is said before a press, also without photos', async () => {

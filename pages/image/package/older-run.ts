@@ -11,6 +11,7 @@ import {
   productNameOf,
   requestsPerProduct,
 } from './package-options.ts';
+import type { PackageStepRecord } from './package-steps.ts';
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
 import { waitingRow } from './product-rows.ts';
 
@@ -116,12 +117,19 @@ export function createOlderRun(work: PackageWorkBase) {
   }
 
   function tellEnd(made: readonly OlderProduct[]): void {
-    const states = made.flatMap((product) => product.steps().map(({ status }) => status));
-    const failed = states.filter((status) => status === 'failed').length;
-    const requests = made.flatMap((product) => product.requestIds());
-    if (failed > 0) work.appendPackageLog(`素材包有 ${failed} 个任务失败，其余任务已继续执行`, true);
-    else if (states.includes('running'))
-      work.appendPackageLog('任务处理中，结果会自动更新', false, { tasks: requests });
+    const requestsAt = (state: PackageStepRecord['status']) =>
+      made.flatMap(({ steps, requestsOf }) =>
+        steps().flatMap(({ type, status }) => (status === state ? [requestsOf(type)] : [])),
+      );
+    const failed = requestsAt('failed');
+    const running = requestsAt('running');
+    if (failed.length > 0) {
+      // What could not be saved may still come; what was never sent can't.
+      const tasks = failed.every((requests) => requests.length > 0) ? failed.flat() : [];
+      const message = `素材包有 ${failed.length} 个任务失败，其余任务已继续执行`;
+      work.appendPackageLog(message, true, { tasks, fields: 'all' });
+    } else if (running.length > 0)
+      work.appendPackageLog('任务处理中，结果会自动更新', false, { tasks: running.flat() });
     else work.appendPackageLog('一键商品素材包已完成');
   }
 

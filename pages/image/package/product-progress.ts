@@ -24,6 +24,7 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
   let outputDir = joinWindowsPath(order.outputRoot, folderName);
   /** The steps change it side by side: each its own entry, in the list as it is then. */
   let steps = selectedSteps.map(newPackageStep);
+  let hasToldOfReport = false;
 
   const now = () => localIsoTime(new Date(work.clock.now()));
 
@@ -40,7 +41,8 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
     }));
   }
 
-  async function writeReport(): Promise<void> {
+  /** The pictures count: a report that can't be written is written with the next change. The log says it once, if at all. */
+  async function report(isTold = false): Promise<void> {
     const reported = {
       workflowId,
       productName,
@@ -49,8 +51,13 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       selectedSteps,
       productImages: [product.file.name],
     };
-    const written = work.host.productPackageWriteFiles?.(packageReportFiles(reported, steps));
-    await folderReply(written, reportNotSaved);
+    try {
+      await folderReply(work.host.productPackageWriteFiles?.(packageReportFiles(reported, steps)), reportNotSaved);
+    } catch (error) {
+      if (!isTold || hasToldOfReport || !work.isWanted()) return;
+      hasToldOfReport = true;
+      work.appendPackageLog(`商品 ${number}：${messageForSeller(error)}`);
+    }
   }
 
   function failStep(type: PackageStep, error: string, kept: Partial<PackageStepRecord> = {}, state = '失败'): void {
@@ -64,10 +71,7 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
     steps: () => steps,
     outputDir: () => outputDir,
     show,
-    writeReport,
-
-    /** The pictures count: a report that can't be written is written with the next change. */
-    report: () => writeReport().catch(() => undefined),
+    report,
 
     takeFolder(folder = outputDir): void {
       outputDir = folder;
@@ -88,10 +92,13 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       show(type, '生成中', '任务处理中，结果会自动更新');
     },
 
-    fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>, state = '失败'): void {
+    /** `unsaved`: its requests, where the pictures only have to be fetched. The program may do that by itself. */
+    fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>, unsaved: readonly string[] = []): void {
       const error = messageForSeller(cause);
+      const state = unsaved.length > 0 ? '保存失败' : '失败';
       failStep(type, error, kept, state);
-      work.appendPackageLog(`商品 ${number} ${packageSteps[type].label}${state}：${error}`, true);
+      const line = `商品 ${number} ${packageSteps[type].label}${state}：${error}`;
+      work.appendPackageLog(line, true, { tasks: unsaved, fields: 'all' });
     },
 
     /** For what nobody has foreseen. */
