@@ -53,3 +53,18 @@ test('what only lacks its folder can be saved again while another image was neve
   await page.getByRole('button', { name: '重新保存到本地' }).click();
   await expect.poll(() => saved.length).toBe(count + 1);
 });
+
+test('who would order a set again during its analysis reads of both: what is paid for again, and what he loses', async () => {
+  const { answers, ...designer } = designerPage();
+  answers.query = (id) => taskReply(id, id.endsWith('-2') ? 'failed' : 'completed');
+  answers.queryAnalysis = () => ({ status: 'running' });
+  const work = designer.open();
+  await designer.pass(1);
+  fill(work);
+  render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
+  await Promise.all([work.startSetGeneration(), designer.pass(60)]);
+  await Promise.all([work.startAnalysis(), designer.pass(3)]);
+  await expect.element(page.getByText('整套生成会重做已完成的图片并重新扣点')).toBeVisible();
+  await expect.element(page.getByText('分析结果不再显示')).toBeVisible();
+  await expect.element(page.getByRole('button', { name: '生成套图' })).toBeEnabled();
+});
