@@ -46,6 +46,8 @@ export interface Host {
     operation: Operation<Args, Reply>,
     handler: AccountHandler<Args, Reply>,
   ): void;
+  /** Whom the page works for: another record after each sign-in, none while nobody is bound to it. */
+  accountOf(page: Page): object | undefined;
   /** Whether a request still comes from the main frame of the main window showing its own start page. */
   isTrusted(caller: Caller): boolean;
   /** Whether the page is the main window's and shows its own start page: the test before each event that is sent to it. */

@@ -86,6 +86,7 @@ export async function startHost(platform: Platform): Promise<void> {
     settings,
     mainWindow: client.mainWindow,
     serveForAccount: accountGuard(bridge, accounts),
+    accountOf: accounts.snapshot,
     isTrustedPage: client.isTrustedPlatformMainSender,
   };
   for (const register of features) await register(host);

@@ -9,8 +9,12 @@ import { httpFetch } from './http-client.ts';
 import { hasRoomForRecords } from './record-space.ts';
 import { performApiRequest } from './request-proxy.ts';
 
-export function registerCloud({ platform, serve }: Host): void {
-  serve(cloudOperations.apiRequest, (_caller, request) => performApiRequest(fieldsOf(request), platform, httpFetch));
+export function registerCloud({ platform, serve, accountOf }: Host): void {
+  serve(cloudOperations.apiRequest, ({ page }, request) => {
+    const account = accountOf(page);
+    const isWanted = () => !account || accountOf(page) === account;
+    return performApiRequest(fieldsOf(request), platform, httpFetch, isWanted);
+  });
   serve(cloudOperations.hasRoomForRecords, () => hasRoomForRecords(platform));
   serve(cloudOperations.downloadBinary, (_caller, request) =>
     downloadBinary(fieldsOf(request), platform, fetchPublicHttpAsset),

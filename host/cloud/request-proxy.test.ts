@@ -37,7 +37,8 @@ const platform = {
     events.push('storage on disk');
   },
 };
-const ask = (request: Record<string, unknown>) => performApiRequest(request, platform, httpFetch);
+const ask = (request: Record<string, unknown>, isWanted?: () => boolean) =>
+  performApiRequest(request, platform, httpFetch, isWanted);
 
 async function logLines(): Promise<Record<string, unknown>[]> {
   const text = await readFile(path.join(userData, 'api_debug_2_0_1.log'), 'utf8').catch(() => '');
@@ -113,30 +114,30 @@ test('a request leaves once, also when it came to the wrong server, and follows 
   expect(events.at(-1)).toBe('POST /moved');
 });
 
-test('a film arrives over a slow line, also where it is sent on; a line that stands still is given up after the limit', async () => {
+test('a film arrives over a slow line, also where it is sent on; a line that stands still is given up, and what nobody wants', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const minute = 60_000;
-  const film = new Uint8Array(40 * 1024 ** 2);
-  /** More than a connection holds on its way. */
-  const stretch = film.length / 4;
+  const limit = 3 * minute;
+  /** Far more than a connection holds on its way. */
+  const film = new Uint8Array(32 * 1024 ** 2);
   answer = async (request, reply) => {
     if (request.url === '/sent-on') return void reply.writeHead(307, { location: '/film' }).end();
     let taken = 0;
     for await (const piece of request) {
-      const isNext = Math.floor((taken + piece.length) / stretch) > Math.floor(taken / stretch);
       taken += piece.length;
-      if (!isNext) continue;
-      vi.advanceTimersByTime(2 * minute);
-      if (request.url === '/stands-still') return void vi.advanceTimersByTime(minute);
+      vi.advanceTimersByTime((5 * minute * piece.length) / film.length);
+      if (request.url === '/stands-still') return void vi.advanceTimersByTime(limit);
     }
     reply.end(`${request.headers['content-length']} ${taken}`);
   };
-  const send = (address: string) =>
-    ask({ url: origin + address, method: 'PUT', binary: true, body: film, timeoutMs: 3 * minute });
+  const send = (address: string, isWanted?: () => boolean) =>
+    ask({ url: origin + address, method: 'PUT', binary: true, body: film, timeoutMs: limit }, isWanted);
 
   expect(await send('/sent-on')).toMatchObject({ status: 200, body: `${film.length} ${film.length}` });
   expect(await send('/stands-still')).toMatchObject({ status: 408, statusText: 'request-timeout' });
+  answer = (request) => void request.resume();
+  expect(await send('/film', () => false)).toMatchObject({ status: 408 });
 });
 
 test.each([

@@ -16,11 +16,15 @@ const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
 const longestTimer = 2 ** 31 - 1;
 
-/** Performs one cloud request for a page. Every outcome is a reply; only the page knows what a failure means. */
+/**
+ * Performs one cloud request for a page. Every outcome is a reply; only the page knows what a failure means. A file on its
+ * way is given up once `isWanted` says no.
+ */
 export async function performApiRequest(
   request: Record<string, unknown>,
   platform: Pick<Platform, 'folder' | 'flushPageStorage'>,
   fetch: HttpFetch,
+  isWanted = () => true,
 ): Promise<BridgeApiReply> {
   const { url } = request;
   const method = typeof request.method === 'string' && request.method ? request.method : 'GET';
@@ -42,8 +46,8 @@ export async function performApiRequest(
       signal: timeUp.signal,
     };
     // What moves arrives, however long a large file takes. Only a line that stands still is given up.
-    const countAnew = request.binary === true ? () => timer?.refresh() : undefined;
-    const response = await fetch(address.href, init, countAnew);
+    const goOn = () => (isWanted() ? timer?.refresh() : timeUp.abort());
+    const response = await fetch(address.href, init, request.binary === true ? goOn : undefined);
     const { ok, status, statusText } = response;
     const body = await replyText(response);
     if (shouldDebugApi(address, status)) {

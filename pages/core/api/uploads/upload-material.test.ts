@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beginAccountScope } from '../../base/account-scope.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 import { type UploadOptions, uploadMaterialFile } from './upload-material.ts';
 
@@ -24,7 +25,7 @@ function upload(answers: Partial<Record<Step, unknown[]>>, options: UploadOption
     const script = answers[step] ?? [standard];
     const reply = script[earlier] ?? script.at(-1);
     if (reply instanceof Error) throw reply;
-    return reply;
+    return reply instanceof Function ? reply() : reply;
   };
   const client = {
     fetchUploadConfig: answer('config', {}),
@@ -98,6 +99,19 @@ describe('the roads of an upload', () => {
   ])('a file that %s', async (_, answers, outcome, calls) => {
     const result = await upload(answers, { prepareKinds: ['image', ' reference '] });
     expect(result).toMatchObject({ outcome, calls });
+  });
+
+  it.each<[step: 'put' | 'server', calls: string, config?: object]>([
+    ['put', 'prepare put'],
+    ['server', 'server', serverFirst],
+  ])('end with the sign-in, at the step %s', async (step, calls, config = {}) => {
+    beginAccountScope({ actor_user_id: 7 });
+    const signOut = () => {
+      beginAccountScope();
+      throw lost;
+    };
+    const result = await upload({ config: [config], [step]: [signOut] });
+    expect(result).toMatchObject({ outcome: networkText, calls });
   });
 
   it('sends every name that the service reads', async () => {

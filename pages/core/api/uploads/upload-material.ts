@@ -1,3 +1,4 @@
+import { currentAccountScope } from '../../base/account-scope.ts';
 import { type Fields, readFirst, readFirstText } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
@@ -39,17 +40,22 @@ export async function uploadMaterialFile(
   kind: string,
   options: UploadOptions = {},
 ): Promise<UploadedAssetRef> {
+  const account = currentAccountScope();
+  /** Nobody waits for it any more, and the line belongs to whoever signs in next. */
+  const isSignedOut = () => currentAccountScope() !== account;
+  const stop = (error: unknown) => isSignedOut() || endsUpload(error);
+
   const config = await cachedUploadConfig(client, options.config);
   const kinds = [...new Set([kind, ...(options.prepareKinds ?? [])].map((name) => name.trim()).filter(Boolean))];
   const isTooLargeForServer = Boolean(options.respectDirectSizeLimits) && exceedsServerLimit(file, kind, config);
 
   let failure: unknown;
   const goOnAfter = (error: unknown) => {
-    if (endsUpload(error)) throw uploadFailureError(error);
+    if (stop(error)) throw uploadFailureError(error);
     failure = error;
   };
 
-  const overServer = () => uploadViaServerWithRetry(client, config.serverUploadUrl, file, kind);
+  const overServer = () => uploadViaServerWithRetry(client, config.serverUploadUrl, file, kind, stop);
   const direct = async () => {
     const preparation = await prepareUploadWithKinds(client, preparationRequest(file), kinds);
     const url = readFirstText(preparation, ['uploadUrl', 'upload_url']);
@@ -57,17 +63,18 @@ export async function uploadMaterialFile(
     if (!url || !objectKey) throw new Refusal('服务端未返回上传地址');
     const headers = uploadPutHeaders(preparation, file);
     try {
-      await retry({ attempts: uploadPutAttempts, pauseMs: uploadRetryDelay }, () =>
+      await retry({ attempts: uploadPutAttempts, pauseMs: uploadRetryDelay, stop: isSignedOut }, () =>
         client.uploadToOss(url, file, headers),
       );
     } catch (error) {
+      if (isSignedOut()) throw error;
       // Whatever the storage says, a newly signed address may mend it.
       failure = error;
       return undefined;
     }
     const uploadId = readFirst(preparation, ['uploadId', 'upload_id']);
     const completion = { objectKey, object_key: objectKey, uploadId, upload_id: uploadId };
-    return retry({ attempts: uploadCompleteAttempts, pauseMs: uploadRetryDelay, stop: endsUpload }, async () =>
+    return retry({ attempts: uploadCompleteAttempts, pauseMs: uploadRetryDelay, stop }, async () =>
       uploadedAssetRef(await client.completeUpload(completion), preparation),
     );
   };
@@ -117,8 +124,9 @@ export function uploadViaServerWithRetry(
   url: string,
   file: File,
   kind: string,
+  stop = endsUpload,
 ): Promise<UploadedAssetRef> {
-  return retry({ attempts: serverUploadAttempts, pauseMs: uploadRetryDelay, stop: endsUpload }, async () =>
+  return retry({ attempts: serverUploadAttempts, pauseMs: uploadRetryDelay, stop }, async () =>
     uploadedAssetRef(await client.uploadViaServer(url, file, kind)),
   );
 }
