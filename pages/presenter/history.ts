@@ -35,21 +35,21 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     return history;
   }
 
-  /** A failure empties the list without a word: nobody may have asked for it. */
-  async function refreshVideoHistory(): Promise<void> {
+  /** Fails without a word. Where nobody has asked for it, what stands there stays. */
+  async function refreshVideoHistory({ isPressed = false } = {}): Promise<void> {
     if (!work.isSignedIn()) return;
     try {
       const history = await listVideos(20);
       if (history) work.changeVideos((videos) => mergeHistoryIntoVideos(videos, history));
     } catch {
-      view.setState({ history: [] });
+      view.setState(({ history, videos }) => ({ history: isPressed ? [] : withKnownEnds(history, videos) }));
     }
   }
 
   return {
     refreshVideoHistory,
     /** The same for the buttons, which wait for it. */
-    reloadVideos: () => work.during('history', refreshVideoHistory),
+    reloadVideos: () => work.during('history', () => refreshVideoHistory({ isPressed: true })),
 
     /** True: the request whose reply never came has become a task, which the page now follows. */
     async recoverTimedOutVideo(requestId: string): Promise<boolean> {

@@ -40,6 +40,23 @@ test.each(['queryUnfinished', 'queryCurrentVideo'] as const)(
   },
 );
 
+test('on a bad line the history stays, with the film that has just ended, until the seller himself asks for it', async () => {
+  const { page, work, listVideos, shownInHistory } = await pageBeforeFilm();
+  await work.submitVideoBatch();
+  await settled();
+  for (const task of page.tasks) task.status = 'running';
+  await work.reloadVideos();
+  expect(shownInHistory()).toEqual(['running']);
+  listVideos.mockRejectedValue(lostReply());
+  page.answers.status = 'succeeded';
+  await work.queryUnfinished();
+  await work.loadOptions();
+  await settled();
+  expect(shownInHistory()).toEqual(['succeeded']);
+  await work.reloadVideos();
+  expect(shownInHistory()).toEqual([]);
+});
+
 test('points that come back for a failed audio show at once, also when a list tells of it or its order got no reply', async () => {
   const page = presenterPage();
   const work = await page.open();

@@ -6,6 +6,7 @@ import {
   mergeTaskRecord,
   putVideoRecord,
   upsertAudioRecord,
+  withKnownEnds,
   withoutHiddenTasks,
 } from './task-lists.ts';
 import {
@@ -74,6 +75,12 @@ test('cards stand in the order of their orders', () => {
     requested('a', 1_800_000_000_003),
   ];
   expect(ids(newestFirst(list))).toEqual(['a', 'b', 'c']);
+});
+
+test('a list that lags behind an ended task still says what the task itself leaves out', () => {
+  const listed = { id: 'dhv_1', script: '甲', created_at: '2026-01-02', status: 'running' };
+  const [film = {}] = withKnownEnds([listed], [{ data: { id: 'dhv_1', status: 'done' } }]);
+  expect([statusLabel(film), film.script, film.created_at]).toEqual(['已完成', '甲', '2026-01-02']);
 });
 
 test('lists are found under all their names, without the tasks that were removed here', () => {

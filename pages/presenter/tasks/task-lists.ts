@@ -49,7 +49,9 @@ export function withKnownEnds(records: TaskList, known: TaskList): TaskRecord[] 
   const ended = new Map(
     known.filter((record) => taskIdOf(record) && hasEnded(record)).map((end) => [taskIdOf(end), end]),
   );
-  return records.map((record) => (hasEnded(record) ? record : (ended.get(taskIdOf(record)) ?? record)));
+  return records.map((record) =>
+    hasEnded(record) ? record : mergeTaskRecord(record, ended.get(taskIdOf(record)) ?? {}),
+  );
 }
 
 const isPlaceholder = (record: TaskRecord, requestId: string) => !taskIdOf(record) && requestIdOf(record) === requestId;
