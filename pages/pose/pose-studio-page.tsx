@@ -28,19 +28,20 @@ function PoseStudioWorkspace({ apiClient, session, businessMode, active }: PoseS
   const [outputDir, chooseOutputDir] = useToolOutputDir('pose_studio', { apiClient, businessMode });
   const { work, view, isSignedIn } = usePoseWorkspace({ apiClient, session, active, businessMode, outputDir });
   const { mode, smartSource, previewRequest } = view;
+
+  function choose(folder: string): void {
+    chooseOutputDir(folder);
+    // The same one again changes nothing on the page, but its drive may be back.
+    if (folder === outputDir) work.saveFinishedTasks(true);
+  }
+
   return (
     <WorkPage
       title={title}
       note="先上传模特图，再选择换姿模式、配置输出并生成。"
       status={!isSignedIn && <span className="muted">未登录 · 仅预览界面</span>}
       settings={
-        <PoseSettings
-          work={work}
-          view={view}
-          isSignedIn={isSignedIn}
-          outputDir={outputDir}
-          onOutputDir={chooseOutputDir}
-        />
+        <PoseSettings work={work} view={view} isSignedIn={isSignedIn} outputDir={outputDir} onOutputDir={choose} />
       }
     >
       <ResultWall work={work} view={view} />

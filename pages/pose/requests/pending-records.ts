@@ -6,6 +6,8 @@ import type { PoseRequestBody } from './request-body.ts';
 export interface PoseRequestTags {
   /** After a restart the same photo is known by it. */
   photoFile?: string;
+  /** The folder that showed at the press: its pictures belong there, whatever the page shows by then. */
+  outputDir?: string;
   /** Of one of several. */
   batchId?: string;
   batchIndex?: number;

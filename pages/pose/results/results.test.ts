@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
 import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
-import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { fullDisk, noDownload, noFolder, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { createPoseAutoSaver } from './auto-save.ts';
@@ -104,15 +104,18 @@ describe('a finished task', () => {
   let storage = memoryStorage();
   beforeEach(() => {
     storage = memoryStorage();
+    shown.folder = 'D:\\蓝裤';
   });
   const task = view('completed', result('a'), result('b'));
   const saved = { text: '已自动保存 2 张图片', tone: 'info' };
+  const shown = { folder: 'D:\\蓝裤' };
+  const folders = { folderOf: () => 'D:\\红裙', shownFolder: () => shown.folder };
 
   /** The program as it is after a start; `refusalOf` says which picture can't be saved. */
   function start(
-    refusalOf?: (image: string, index: number) => string,
+    refusalOf?: (image: string, index: number, folder: string) => string,
     store = { ...storage, setItem: (key: string, text: string) => storage.setItem(key, text) },
-    isCurrent = () => true,
+    isWanted = () => true,
   ) {
     const host = savingHost(refusalOf);
     const saver = createPoseAutoSaver({
@@ -123,9 +126,12 @@ describe('a finished task', () => {
         getPoseResultAccess: async (_task, id) => ({ url: `https://media.example/${id}`, expiresInSeconds: 1 }),
       },
       save: host.save,
-      isCurrent,
+      isWanted,
+      ...folders,
     });
-    return { save: () => saver.saveTask(task, 'D:\\'), calls: host.saveGeneratedImages.mock.calls };
+    const { calls } = host.saveGeneratedImages.mock;
+    const save = (hasChosen?: boolean) => saver.saveTask(task, hasChosen);
+    return { save, calls, triedIn: () => calls.map(([{ outputDir }]) => outputDir) };
   }
 
   it('arrives on a slow line too, with sixty of them there at the start, and a press waits for none', async () => {
@@ -135,13 +141,14 @@ describe('a finished task', () => {
       storage,
       client: line,
       save: line.save,
-      isCurrent: () => true,
+      isWanted: () => true,
+      ...folders,
     });
     const tasks = Array.from({ length: 60 }, (_, place) => {
       const resultAccessPath = `/client/pose/tasks/t${place}/results/a/access`;
       return { ...view('completed', result('a', { resultAccessPath })), mainTaskId: `t${place}` };
     });
-    const saves = Promise.all(tasks.map((one) => saver.saveTask(one, 'D:\\')));
+    const saves = Promise.all(tasks.map((one) => saver.saveTask(one)));
     await line.carry(1);
     await whilePressed('t59', async () => undefined);
     await line.carry(10);
@@ -165,6 +172,33 @@ describe('a finished task', () => {
     const { save, calls } = start(undefined, storage);
     expect(await Promise.all([begun, save(), save()])).toEqual([null, saved, saved]);
     expect([before.calls.length, calls.length]).toEqual([0, 1]);
+  });
+
+  it('comes into the folder of its press; where nothing can be written there, into the one that shows or is chosen', async () => {
+    const gone = new Set(['D', 'E']);
+    const refusalOf = (_image: string, _index: number, folder: string) => (gone.has(folder.charAt(0)) ? noFolder : '');
+    const { save, triedIn } = start(refusalOf);
+    const first = save();
+    shown.folder = 'E:\\新';
+    expect([await first, await save()]).toMatchObject([{ tone: 'danger' }, null]);
+    shown.folder = 'D:\\蓝裤';
+    expect(await save()).toMatchObject({ tone: 'danger' });
+    gone.clear();
+    expect([await save(), await save(true)]).toEqual([null, saved]);
+    expect(triedIn()).toEqual(['D:\\红裙', 'E:\\新', 'D:\\蓝裤', 'D:\\蓝裤']);
+  });
+
+  it.each([
+    ['a full disk', () => fullDisk, ['D:\\红裙', 'D:\\蓝裤']],
+    ['a bad line', () => noDownload, ['D:\\红裙']],
+    ['half of it missing', (_image: string, index: number) => (index === 1 ? fullDisk : ''), ['D:\\红裙']],
+  ])('after %s is tried in these folders, and at the next start in its own again', async (_why, refusalOf, places) => {
+    const { save, triedIn } = start(refusalOf);
+    expect([await save(), await save(true)]).toMatchObject([{ tone: 'danger' }, places.length > 1 ? {} : null]);
+    expect(new Set(triedIn())).toEqual(new Set(places));
+    const again = start();
+    expect(await again.save()).toEqual(saved);
+    expect(again.triedIn()).toEqual(['D:\\红裙']);
   });
 
   it('that was saved in part is tried again after the next start', async () => {

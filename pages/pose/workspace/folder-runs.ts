@@ -20,7 +20,7 @@ import { folderTaskItem } from './restore-items.ts';
 import type { TaskItems } from './task-items.ts';
 
 /** So long is the record of one job's request. */
-const recordLength = 900;
+const recordLength = 1200;
 
 /** The chosen poses over every photo of a folder. */
 export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: OrderedPoses) {
@@ -116,6 +116,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
         pending,
         capabilities,
         newRequestId: newId,
+        tags: { outputDir: base.page().outputDir },
         isCurrent() {
           wasLeft ||= !isCurrent();
           return isCurrent();

@@ -143,15 +143,15 @@ export function posePage() {
   };
 
   /** The page as it is after a start of the program; hidden where it opens behind another one. */
-  async function open(active = true) {
+  async function open(active = true, { account = 7, save = host.save } = {}) {
     routes.clear();
     page.active = active;
     const work = createPoseWorkspace({
-      account: beginAccountScope({ actor_user_id: 7 }),
+      account: beginAccountScope({ actor_user_id: account }),
       apiClient: api as unknown as ApiClient,
       // A store of its own for each start: what one start tried, the next may try again.
       storage: { ...storage, length: storage.length, setItem: (key, text) => storage.setItem(key, text) },
-      save: host.save,
+      save,
       page: () => page,
     });
     const ends = [work.open(), work.followTasks()];

@@ -451,6 +451,52 @@ describe('a finished task', () => {
     vi.unstubAllGlobals();
   });
 
+  /** Until then nothing can be written below D:. */
+  function withoutDrive(): () => void {
+    const write = page.host.saveGeneratedImages.getMockImplementation();
+    let isBack = false;
+    page.host.saveGeneratedImages.mockImplementation(async (request) => {
+      if (!write || (!isBack && request.outputDir?.startsWith('D:'))) throw new Error('目录没有写入权限');
+      return write(request);
+    });
+    return () => {
+      isBack = true;
+    };
+  }
+
+  it('that could not be saved says so only until it has come, also while another page shows', async () => {
+    withoutDrive();
+    const work = await open();
+    await writeWords(work);
+    await work.submitPoseChange();
+    await savedNames(work);
+    expect(work.shown().notice?.text).toMatch('目录没有写入权限');
+    work.hide();
+    page.page.outputDir = 'E:\\新';
+    await savedNames(work);
+    expect([work.shown().notice, work.repeatWarning()]).toEqual([undefined, '']);
+  });
+
+  it('is not saved by itself while the seller does so, nor shown as unsaved afterwards wherever it is open', async () => {
+    const bringBack = withoutDrive();
+    const work = await order();
+    const [card] = cards(work);
+    await work.selectHistoryTask(card?.mainTaskId ?? '');
+    await savedNames(work);
+    expect(work.shown().notice?.text).toMatch('目录没有写入权限');
+
+    bringBack();
+    page.host.saveGeneratedImages.mockClear();
+    const press = work.saveTaskItemResults(card?.clientRequestId ?? '');
+    page.page.outputDir = 'E:\\新';
+    work.saveFinishedTasks();
+    await press;
+    await settled();
+    expect(page.host.saveGeneratedImages).toHaveBeenCalledOnce();
+    const saved = { text: '已保存 1 张图片', tone: 'info' };
+    expect([cards(work)[0]?.saved, work.shown().notice]).toEqual([saved, saved]);
+  });
+
   it('keeps its mark for as long as it shows, however many others there are', async () => {
     await savedNames(await order());
     const mark = (taskId: string) => `pose:auto-saved:actor-7:${taskId}`;

@@ -62,12 +62,13 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
     // As they were at the press: the models may be read anew during the upload, which brings their first choices back.
     const settings = requestInput(view.getState());
     const noteOrdered = ordered.press();
+    const { outputDir } = base.page();
     const input: PoseRequestInput = { ...settings, customerAssetId: await uploadedPhoto(isCurrent) };
     if (hasMatchingUnknownRequest(pending.readAll(), input)) {
       base.show('所选任务正在处理中，可继续选择其他图片或姿势');
       return;
     }
-    const sending = { api: apiClient, pending, newRequestId: newId, tags: { photoFile } };
+    const sending = { api: apiClient, pending, newRequestId: newId, tags: { photoFile, outputDir } };
     const isRunCurrent = () => isShown() && isSameInput();
     if (mode === 'text' && input.count === 1) {
       const id = newId();

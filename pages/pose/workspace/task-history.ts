@@ -1,15 +1,16 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
-import type { ResultsToSave, SaveOutcome } from '../../core/tasks/saving/save-results.ts';
+import type { SaveOutcome } from '../../core/tasks/saving/save-results.ts';
 import { mergeListByKey } from '../assets/pose-lists.ts';
 import { createPoseAutoSaver, type SaveReport } from '../results/auto-save.ts';
 import { resolveResults, resultBaseName } from '../results/result-address.ts';
-import { markSaved } from '../results/saved-marks.ts';
+import { isAutoSaved, markSaved } from '../results/saved-marks.ts';
 import { isStillShown, poseResultFingerprint, resultsOf } from '../results/task-view.ts';
 import type { CurrentTask } from './current-task.ts';
 import type { Paging } from './paging.ts';
 import type { PoseBase } from './pose-base.ts';
+import type { Notice } from './pose-view.ts';
 import type { TaskItems } from './task-items.ts';
 
 /** Read at one press at most. */
@@ -51,21 +52,75 @@ export type TaskHistory = ReturnType<typeof createTaskHistory>;
 
 /** Brings results into the seller's folder: by itself once a task has ended, and whenever the seller asks. */
 export function createResultSaving(base: PoseBase, items: TaskItems, current: CurrentTask) {
-  const { apiClient, accountScope, storage, save, view, page, isWanted } = base;
-  const autoSaver = createPoseAutoSaver({ accountScope, storage, client: apiClient, save, isCurrent: isWanted });
+  const { apiClient, accountScope, storage, pending, save, view, page, isWanted } = base;
+  /** Tasks that the seller is saving himself. What else saved them meanwhile would bring a second copy. */
+  const pressed = new Set<string>();
+  const autoSaver = createPoseAutoSaver({
+    accountScope,
+    storage,
+    client: apiClient,
+    save,
+    isWanted: (taskId) => isWanted() && !pressed.has(taskId),
+    folderOf: (taskId) => pending.readAll().find(({ mainTaskId }) => mainTaskId === taskId)?.outputDir,
+    shownFolder: () => page().outputDir,
+  });
   const latestCurrent = () => view.getState().currentTask;
+  /** What the page has shown last of a task that could not be saved. */
+  let failure: { taskId: string; notice: Notice | undefined } | undefined;
 
-  /** The seller has pressed for it. Where the folder has gone, he chooses another one. */
-  async function savePressed(results: Omit<ResultsToSave, 'outputDir'>): Promise<SaveOutcome> {
-    const { businessMode, outputDir } = page();
-    const saveIn = (folder: string) => save({ ...results, outputDir: folder });
-    return (await pressedSave(apiClient).saveIn({ page: 'pose_studio', businessMode, outputDir }, saveIn)).outcome;
+  function showUnsaved({ mainTaskId: taskId }: PoseTaskView, text: string): void {
+    base.show(text, 'danger');
+    failure = { taskId, notice: view.getState().notice };
   }
 
-  /** What the seller reads before he orders a run of one picture again depends on it. */
-  function noteOfSingle({ mainTaskId }: PoseTaskView, saved: SaveReport): void {
-    const single = view.getState().taskItems.find((item) => item.isSingle && item.mainTaskId === mainTaskId);
-    if (single) items.patchTaskItem(single.clientRequestId, { saved });
+  /** Its card says so, or the page does. What the seller reads before he orders the same again depends on it, too. */
+  function noteSave(task: PoseTaskView, saved: SaveReport): void {
+    const { mainTaskId: taskId } = task;
+    const cards = view.getState().taskItems.filter((item) => item.mainTaskId === taskId);
+    for (const { clientRequestId } of cards) items.patchTaskItem(clientRequestId, { saved });
+    const isTold = latestCurrent()?.mainTaskId === taskId || cards.every(({ isSingle }) => isSingle);
+    if (saved.tone === 'danger') {
+      if (isTold) showUnsaved(task, saved.text);
+      return;
+    }
+    if (failure?.taskId === taskId && failure.notice === view.getState().notice) base.show('');
+    // On a hidden page nobody reads what went well, and it would take the place of what didn't.
+    if (isTold && base.isShown()) base.show(saved.text);
+  }
+
+  /** Asked at every change: each task is saved once. `hasChosen`: what could not be saved may come into this folder. */
+  function saveFinishedTasks(hasChosen = false): void {
+    const { currentTask, taskItems } = view.getState();
+    for (const task of [currentTask, ...taskItems.map((item) => item.task)]) {
+      if (task) void autoSaver.saveTask(task, hasChosen).then((saved) => saved && noteSave(task, saved));
+    }
+  }
+
+  /** The seller has pressed for it. Where the folder has gone, he chooses another one. Nothing: that is no longer wanted. */
+  async function savePressed(
+    task: PoseTaskView,
+    baseName: string,
+    isSame: () => boolean,
+  ): Promise<SaveOutcome | undefined> {
+    const { mainTaskId } = task;
+    pressed.add(mainTaskId);
+    try {
+      const images = await resolveResults(apiClient, task);
+      if (!isSame()) return undefined;
+      // What the program has begun to save is completed. Of what is there already he gets a copy.
+      const isCopy = isAutoSaved(storage, accountScope, mainTaskId);
+      const files = isCopy ? { images, baseName } : { images, baseName: resultBaseName(mainTaskId), onlyOnce: true };
+      const { businessMode, outputDir } = page();
+      const saveIn = (folder: string) => save({ ...files, outputDir: folder });
+      const { outcome } = await pressedSave(apiClient).saveIn({ page: 'pose_studio', businessMode, outputDir }, saveIn);
+      if (outcome.complete) {
+        markSaved(storage, accountScope, task);
+        if (isWanted()) noteSave(task, { text: `已保存 ${outcome.savedCount} 张图片`, tone: 'info' });
+      }
+      return outcome;
+    } finally {
+      pressed.delete(mainTaskId);
+    }
   }
 
   return {
@@ -77,29 +132,7 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       }
     },
 
-    /** Asked at every change: each task is saved once. */
-    saveFinishedTasks(): void {
-      const { currentTask, taskItems } = view.getState();
-      const { outputDir } = page();
-      // On a hidden page nobody reads what went well, and it would take the place of what didn't.
-      const tell = ({ text, tone }: SaveReport) => (tone === 'danger' || base.isShown()) && base.show(text, tone);
-      if (currentTask) {
-        void autoSaver.saveTask(currentTask, outputDir).then((saved) => {
-          if (!saved) return;
-          tell(saved);
-          noteOfSingle(currentTask, saved);
-        });
-      }
-      for (const { clientRequestId, task, isSingle } of taskItems) {
-        if (!task || (isSingle && task.mainTaskId === currentTask?.mainTaskId)) continue;
-        void autoSaver.saveTask(task, outputDir).then((saved) => {
-          if (!saved) return;
-          // It has no card that could say so.
-          if (isSingle) tell(saved);
-          items.patchTaskItem(clientRequestId, { saved });
-        });
-      }
-    },
+    saveFinishedTasks,
 
     async saveCurrentTaskResults(): Promise<void> {
       const { currentTask: task, busy } = view.getState();
@@ -108,22 +141,14 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       const turn = current.turn();
       view.setState({ busy: true, notice: undefined });
       try {
-        const images = await resolveResults(apiClient, task);
-        if (!isSame() || turn !== current.turn()) return;
-        const outcome = await savePressed({ images, baseName: 'pose_studio' });
-        if (outcome.complete) markSaved(storage, accountScope, task);
-        if (!isSame()) return;
-        if (!outcome.complete) {
-          base.show(outcome.failureMessage || '保存未完成，请检查保存目录', 'danger');
-          return;
-        }
-        const text = `已保存 ${outcome.savedCount} 张图片`;
-        base.show(text);
-        noteOfSingle(task, { text, tone: 'info' });
+        const outcome = await savePressed(task, 'pose_studio', () => isSame() && turn === current.turn());
+        const text = outcome?.failureMessage || '保存未完成，请检查保存目录';
+        if (outcome?.complete === false && isSame()) showUnsaved(task, text);
       } catch (error) {
         if (isSame()) base.showFailure(error);
       } finally {
         if (isWanted()) view.setState({ busy: false });
+        saveFinishedTasks();
       }
     },
 
@@ -132,20 +157,15 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
       if (!task || saving || resultsOf(task).length === 0 || !isWanted()) return;
       const isSame = sameResults(task, () => items.find(id)?.task, isWanted);
       items.patchTaskItem(id, { saving: true, saved: undefined });
-      const tell = (text: string, tone: SaveReport['tone']) =>
-        isSame() && items.patchTaskItem(id, { saved: { text, tone } });
+      const tellFailure = (text: string) => isSame() && items.patchTaskItem(id, { saved: { text, tone: 'danger' } });
       try {
-        const images = await resolveResults(apiClient, task);
-        if (!isSame()) return;
-        const baseName = resultBaseName(task.mainTaskId);
-        const outcome = await savePressed({ images, baseName });
-        if (outcome.complete) markSaved(storage, accountScope, task);
-        if (outcome.complete) tell(`已保存 ${outcome.savedCount} 张图片`, 'info');
-        else tell(outcome.failureMessage || '保存未完成，请检查目录后重试', 'danger');
+        const outcome = await savePressed(task, resultBaseName(task.mainTaskId), isSame);
+        if (outcome?.complete === false) tellFailure(outcome.failureMessage || '保存未完成，请检查目录后重试');
       } catch (error) {
-        tell(messageForSeller(error), 'danger');
+        tellFailure(messageForSeller(error));
       } finally {
         if (isWanted()) items.patchTaskItem(id, { saving: false });
+        saveFinishedTasks();
       }
     },
 

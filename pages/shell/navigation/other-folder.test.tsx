@@ -45,15 +45,6 @@ const isTakenBack = { 'in mid-upload': 'taken back', 'in mid-upload, and the old
 
 /** By page, or by what the seller calls it. */
 const ownRules: Readonly<Record<string, OwnRules>> = {
-  // It saves once, into the folder that it shows then.
-  pose_studio: {
-    ...isLockedInUpload,
-    'while they are made': 'E:',
-    'after they could not be saved': false,
-    'after a restart': false,
-    'twice, for the first is no better': false,
-    'twice, while they come into the first': false,
-  },
   '白底图 with Ombrix3.5': isTakenBack,
   'SKU 图片生成 with Ombrix3.5': isTakenBack,
   '一键复刻爆款 with Ombrix3.5': isTakenBack,

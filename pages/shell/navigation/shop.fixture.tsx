@@ -50,6 +50,8 @@ const newShop = () => ({
   refusalOfSave: (_folder: string): string => '',
   /** No picture can be downloaded. */
   isLineDown: false,
+  /** The service of 模特换姿, which remembers its tasks. */
+  poses: undefined as ReturnType<typeof posePage> | undefined,
 });
 
 /** The service and the disk of the seller. Whoever imports this file gets new ones for each test. */
@@ -218,11 +220,16 @@ function toolService() {
 }
 
 function poseService() {
-  const { api, answers } = posePage();
+  shop.poses ??= posePage();
+  const { api, answers } = shop.poses;
   answers.refuse = (id) => (take(id) === 'running' ? 'processing' : 'completed');
   void shop.drawing?.then(() => answers.statuses.clear());
   return {
     ...api,
+    async uploadPoseAsset(...photo: Parameters<typeof api.uploadPoseAsset>) {
+      await shop.uploading;
+      return api.uploadPoseAsset(...photo);
+    },
     async submitPose(...request: Parameters<typeof api.submitPose>) {
       shop.received.push({ ...poseSubmitBody(request[0]) });
       const reply = await api.submitPose(...request);

@@ -33,6 +33,8 @@ interface Shop {
   wait: () => Promise<void>;
   tasks: () => readonly StoredGenerationTask[];
   onResave?: OnResave;
+  /** Where a page saves its pictures itself: the seller presses for one of them. */
+  resave?: (task: StoredGenerationTask) => Promise<unknown>;
   /** The part of a path that belongs to one thing alone. */
   nameOf: (path: string) => string;
 }
@@ -95,7 +97,7 @@ async function sell(seed: number, open: (computer: Computer) => Shop): Promise<n
       const picture = path ? files.get(path.toLowerCase()) : image;
       const error = refusalOf(image, outputDir) || (picture ? '' : '文件不存在');
       if (error || !picture) return { index, ok: false, path: '', error, ...failureOf(error) };
-      const name = imageBaseNames?.[index] ?? `${baseName}_${stamp}_${index + 1}`;
+      const name = imageBaseNames?.[index] ?? [baseName, stamp, index + 1].filter(Boolean).join('_');
       return { index, ok: true, path: write(picture, [outputDir, ...subDirs, name].join('\\'), onlyOnce), error };
     });
     const failures = results.flatMap(({ error }) => error || []);
@@ -131,7 +133,8 @@ async function sell(seed: number, open: (computer: Computer) => Shop): Promise<n
     const task = oneOf(...unsaved);
     chosen = oneOf(...folders);
     everFailed.add(driveOf(task.outputDir ?? ''));
-    const press = () => resaveResults(task, task.resultImages ?? [], shop).catch(() => undefined);
+    const { resave = () => resaveResults(task, task.resultImages ?? [], shop) } = shop;
+    const press = () => resave(task).catch(() => undefined);
     void press();
     if (random() < 0.5) void press();
   }
