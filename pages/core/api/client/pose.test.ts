@@ -151,6 +151,12 @@ it.each([
   else await expect(access).rejects.toThrow('姿势结果访问回执无效');
 });
 
+it('waits half a minute for a picture to be deleted, since the seller can do nothing else meanwhile', async () => {
+  const { client, requests } = recordedClient([200, { assetId: 'a', deleted: true }]);
+  await client.deletePoseAsset('a');
+  expect(requests).toMatchObject([{ call: 'DELETE /client/pose/assets/a', timeoutMs: 30_000 }]);
+});
+
 describe('a private pose picture', () => {
   const png = (size: number) => new File([new Uint8Array(size)], 'a.png', { type: 'image/PNG' });
   const client = (accessToken: string) =>

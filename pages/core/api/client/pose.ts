@@ -74,7 +74,7 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
       send.get(`/client/pose/assets/uploads${query({ limit: 20, cursor })}`),
     deletePoseAsset: async (assetId: string) => {
       refuseUnless(Boolean(assetId?.trim()), '姿势图片 ID 无效');
-      const reply = recordOrEmpty(await send.delete(path`/client/pose/assets/${assetId}`));
+      const reply = recordOrEmpty(await send.delete(path`/client/pose/assets/${assetId}`, undefined, limitedTo(30)));
       refuseUnless(reply.assetId === assetId && reply.deleted === true, '删除结果暂未同步，请刷新');
       return reply;
     },
