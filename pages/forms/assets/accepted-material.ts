@@ -36,13 +36,13 @@ export function isAccepted(accept: string, { name, type }: Pick<File, 'name' | '
   });
 }
 
+/** Whether an entry of the library is a picture, a film or a sound, as the accepted ones are. */
+export const isOfAcceptedKind = (accept: string, { id, kind }: LibraryAsset): boolean =>
+  id !== '' && acceptedKinds(accept).some((one) => one === kind);
+
 /** Whether an entry of the library may be offered. What an older index doesn't say is seen when the file is read. */
-export function mayBeAccepted(
-  accept: string,
-  { id, kind, originalFileName: name, mimeType: type }: LibraryAsset,
-): boolean {
+export function mayBeAccepted(accept: string, asset: LibraryAsset): boolean {
+  const { originalFileName: name, mimeType: type } = asset;
   const isKnown = type !== '' && type !== unknownType;
-  return (
-    id !== '' && acceptedKinds(accept).some((one) => one === kind) && (!isKnown || isAccepted(accept, { name, type }))
-  );
+  return isOfAcceptedKind(accept, asset) && (!isKnown || isAccepted(accept, { name, type }));
 }

@@ -4,7 +4,7 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { Button, Dialog, Icon, Message, useLeaveDialog } from '../../ui/index.ts';
-import { isAccepted, materialWord, mayBeAccepted } from './accepted-material.ts';
+import { isAccepted, isOfAcceptedKind, materialWord, mayBeAccepted } from './accepted-material.ts';
 import type { LibraryAsset } from './library-asset.ts';
 import { libraryAssetAsFile, listLibraryAssets } from './library-bridge.ts';
 import { LibraryChoice } from './library-choice.tsx';
@@ -15,6 +15,8 @@ export type MaterialSourceDialogProps = {
   /** As a file chooser takes it: "image/png,video/mp4,.m4v". */
   accept: string;
   multiple?: boolean;
+  /** The library shows all pictures, films or sounds, also those of other types, and says that they don't fit. */
+  listsAll?: boolean;
   /** What becomes of the files, under the title. */
   uploadHint?: string;
   /** Opens the file chooser of the computer. */
@@ -30,7 +32,7 @@ export type MaterialSourceDialogProps = {
 
 /** Asks where the next pictures, videos or sounds come from. */
 export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
-  const { accept, multiple, uploadHint, onComputer, refusalOf, onFiles, onAssets, onClose } = props;
+  const { accept, multiple, listsAll, uploadHint, onComputer, refusalOf, onFiles, onAssets, onClose } = props;
   const [view, setView] = useState<'source' | 'library'>('source');
   const [assets, setAssets] = useState<LibraryAsset[]>([]);
   const [loading, setLoading] = useState(false);
@@ -65,7 +67,8 @@ export function MaterialSourceDialog(props: MaterialSourceDialogProps) {
       const bridge = desktopBridge();
       if (!bridge?.listLocalAssets || !bridge.readLocalAssetFile) throw new Refusal('当前环境无法读取本地资产库');
       const { items } = await listLibraryAssets();
-      return () => setAssets(items.filter((asset) => mayBeAccepted(accept, asset)));
+      const isListed = listsAll ? isOfAcceptedKind : mayBeAccepted;
+      return () => setAssets(items.filter((asset) => isListed(accept, asset)));
     }, '读取本地资产库失败');
     setLoading(false);
   }

@@ -8,7 +8,11 @@ const onClose = vi.fn(() => render(null));
 let answer: (mimeType: string) => void;
 
 function open(names: string[]) {
-  const items = names.map((name) => ({ id: name, name, kind: name.endsWith('.mp4') ? 'video' : 'image' }));
+  const items = names.map((name) => {
+    // An older index knows no type.
+    const known = name.endsWith('.webp') && { mimeType: 'image/webp' };
+    return { id: name, name, kind: name.endsWith('.mp4') ? 'video' : 'image', ...known };
+  });
   const readLocalAssetFile = (id: string) =>
     new Promise((resolve) => {
       answer = (mimeType) => resolve({ ok: true, id, name: id, mimeType, bytes: Uint8Array.of(1) });
@@ -26,13 +30,18 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('an image of the library comes as a file, when its type fits', async () => {
-  await open(['鞋.png', '动图.gif', '片.mp4']);
-  await expect.element(page.getByText('2 张图片')).toBeVisible();
-  await page.getByRole('button', { name: '选择 动图.gif' }).click();
-  await expect.element(page.getByRole('button', { name: '选择 鞋.png' })).toBeDisabled();
-  answer('image/gif');
-  await expect.element(page.getByRole('alert')).toHaveTextContent('该图片格式不受支持');
+test('all images of the library are there, and one comes as a file when its type fits', async () => {
+  await open(['鞋.png', '动图.gif', '网图.webp', '片.mp4']);
+  await expect.element(page.getByText('3 张图片')).toBeVisible();
+  for (const [name, type] of [
+    ['动图.gif', 'image/gif'],
+    ['网图.webp', 'image/webp'],
+  ] as const) {
+    await page.getByRole('button', { name: `选择 ${name}` }).click();
+    await expect.element(page.getByRole('button', { name: '选择 鞋.png' })).toBeDisabled();
+    answer(type);
+    await expect.element(page.getByRole('alert')).toHaveTextContent('该图片格式不受支持');
+  }
 
   await page.getByRole('button', { name: '选择 鞋.png' }).click();
   answer('image/png');

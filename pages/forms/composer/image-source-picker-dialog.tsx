@@ -14,6 +14,7 @@ export function ImageSourcePickerDialog({ acceptedTypes, onFile, ...rest }: Imag
   return (
     <MaterialSourceDialog
       {...rest}
+      listsAll
       accept={[...acceptedTypes].join()}
       uploadHint="图片先在本地预览，点击生成后才会上传。"
       onFiles={(files) => files.forEach(onFile)}
