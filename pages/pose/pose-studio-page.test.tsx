@@ -70,3 +70,37 @@ test('the pose library asks before it drops newly ticked poses, and 取消 goes 
   await userEvent.keyboard('{Escape}');
   await expect.element(library).not.toBeInTheDocument();
 });
+
+test('while a slow folder is being read another one can be chosen', async () => {
+  const { api } = posePage();
+  const session = { access_token: 't', actor_user_id: 9 };
+  beginAccountScope(session);
+  const relativePath = vi.spyOn(File.prototype, 'webkitRelativePath', 'get');
+  relativePath.mockImplementation(function (this: File) {
+    return `模特/${this.name}`;
+  });
+  const digest = vi.spyOn(crypto.subtle, 'digest').mockReturnValueOnce(new Promise(() => {}));
+  render(
+    <Layer>
+      <PoseStudioPage apiClient={api as unknown as ApiClient} session={session} businessMode="domestic" active />
+    </Layer>,
+  );
+  await page.getByText('文件夹批量', { exact: true }).click();
+  const input = page.getByLabelText('选择模特图文件夹').element() as HTMLInputElement;
+  const bring = (...names: string[]) => {
+    const picked = new DataTransfer();
+    for (const name of names) picked.items.add(new File([name], name, { type: 'image/png' }));
+    input.files = picked.files;
+    input.dispatchEvent(new Event('change', { bubbles: true }));
+  };
+  bring('慢.png');
+  await expect.element(page.getByText('读取中')).toBeVisible();
+  const opened = vi.fn((event: Event) => event.preventDefault());
+  input.addEventListener('click', opened);
+  await page.getByRole('button', { name: '选择文件夹' }).click();
+  expect(opened).toHaveBeenCalledOnce();
+  bring('甲.png', '乙.png');
+  await expect.element(page.getByText('2 张', { exact: true })).toBeVisible();
+  digest.mockRestore();
+  relativePath.mockRestore();
+});

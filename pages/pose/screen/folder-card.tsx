@@ -22,9 +22,9 @@ export function FolderCard({ work, view }: PoseParts) {
     <div className={s.folder}>
       <SectionHead
         title="模特图文件夹"
-        note={photos > 0 && `${photos} 张`}
+        note={folderReading ? '读取中' : photos > 0 && `${photos} 张`}
         end={
-          <Button size="xs" disabled={busy} busy={folderReading && '读取中'} onClick={() => input.current?.click()}>
+          <Button size="xs" disabled={busy} onClick={() => input.current?.click()}>
             选择文件夹
           </Button>
         }
