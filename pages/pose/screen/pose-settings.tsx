@@ -77,6 +77,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
         <>
           <RunNotice {...parts} />
           <OutputFolderRow label="输出目录" folder={outputDir} chooseLabel="选择成品保存位置" onChoose={onOutputDir} />
+          <p className="hint">成品自动保存到此目录</p>
           <PictureCount {...parts} />
         </>
       }
