@@ -26,22 +26,60 @@ export function createOrderedPoses({ view, pending, storage, accountScope }: Pos
       }),
   });
 
+  /**
+   * Pictures whose poses nobody has chosen have numbers. Whoever orders some after others have failed gets those of the
+   * failed ones: that makes them good.
+   */
+  function numberedThings(mode: PoseMode, photoFile: string, wishes: string, count: number): string[] {
+    const things = Array.from({ length: Math.max(count, mostNumbered) }, (_, place) => thingOf(mode, photoFile, place));
+    const known = orders.known.getState();
+    const hasFailed = (thing: string) => {
+      const alike = (known[thing] ?? []).filter((order) => order.wishes === wishes);
+      const states = alike.flatMap(({ requests }) => Object.values(requests));
+      return states.findLast((state) => state !== 'unsent') === 'failed';
+    };
+    return [...things.filter(hasFailed), ...things.filter((thing) => !hasFailed(thing))].slice(0, count);
+  }
+
   /** Notes what earlier starts have ordered, press by press. */
   function readRecords(): void {
-    const presses = new Map<string, { wishes: string; requests: { thing: string; id: string }[] }>();
+    const presses = new Map<string, PosePendingRecord[]>();
     for (const record of pending.readAll()) {
-      const { body, photoFile, batchIndex = 0, status, hasEnded } = record;
-      const { mode, clientRequestId: id, poseSources: [source] = [] } = body;
+      const id = record.body.clientRequestId;
       // Earlier versions didn't write it down.
-      if (!photoFile) continue;
-      const press = presses.get(record.batchId ?? id) ?? { wishes: wishesOf(body), requests: [] };
-      const pose = mode === 'image' && source ? selectionKeyOf(source) : batchIndex;
-      press.requests.push({ thing: thingOf(mode, photoFile, pose), id });
-      presses.set(record.batchId ?? id, press);
+      if (!record.photoFile) continue;
+      presses.set(record.batchId ?? id, [...(presses.get(record.batchId ?? id) ?? []), record]);
       if (!hasOutcome(record, storage, accountScope)) continue;
-      ended.set(id, hasEnded || status === 'quote_changed' ? '生成失败' : '已完成');
+      ended.set(id, record.hasEnded || record.status === 'quote_changed' ? '生成失败' : '已完成');
     }
-    for (const { requests, wishes } of presses.values()) orders.note(requests, wishes);
+    for (const [first, ...others] of presses.values()) {
+      if (!first) continue;
+      const { body, photoFile = '' } = first;
+      const records = [first, ...others];
+      const wishes = wishesOf(body);
+      const numbered = numberedThings(body.mode, photoFile, wishes, records.length);
+      const thingAt = (record: PosePendingRecord, place: number) => {
+        const [source] = record.body.poseSources ?? [];
+        const isChosen = body.mode === 'image' && source;
+        return isChosen ? thingOf('image', record.photoFile ?? '', selectionKeyOf(source)) : (numbered[place] ?? '');
+      };
+      const requests = records.map((record, place) => ({
+        thing: thingAt(record, place),
+        id: record.body.clientRequestId,
+      }));
+      orders.note(requests, wishes);
+    }
+  }
+
+  function shownOrder(view: PoseView): ShownOrder {
+    const { mode, folderMode, folderPhotos, customerImages } = view;
+    const input = requestInput(view);
+    const wishes = wishesOf(input);
+    const files = mode === 'image' && folderMode ? folderPhotos : customerImages.slice(0, 1).map(({ file }) => file);
+    const poses = input.poseSources?.map(selectionKeyOf);
+    const thingsOf = (photoFile: string) =>
+      poses?.map((pose) => thingOf(mode, photoFile, pose)) ?? numberedThings(mode, photoFile, wishes, input.count);
+    return { things: files.flatMap((file) => thingsOf(photoFileOf(file))), wishes };
   }
 
   /** What the next press sends of a folder that has begun. Otherwise it sends all that is set up. */
@@ -100,7 +138,10 @@ const someFailed = {
   smart: fewer,
 };
 
-/** A picture is a photo in one of its poses. Poses that nobody has chosen have numbers. */
+/** Pictures of one press without chosen poses. */
+const mostNumbered = 5;
+
+/** A picture is a photo in one of its poses. */
 const thingOf = (mode: PoseMode, photoFile: string, pose: string | number) => JSON.stringify([mode, photoFile, pose]);
 
 type Wishes = Pick<PoseRequestInput, 'modelId' | 'sizeTier' | 'generationMode' | 'aspectRatio' | 'textPrompt'>;
@@ -117,17 +158,6 @@ function unsentJobs({ jobs, photos }: PoseFolderBatch, records: readonly PosePen
     thing: thingOf('image', files.get(photoKey) ?? '', selectionKeyOf(source)),
     id,
   }));
-}
-
-function shownOrder(view: PoseView): ShownOrder {
-  const { mode, folderMode, folderPhotos, customerImages } = view;
-  const input = requestInput(view);
-  const files = mode === 'image' && folderMode ? folderPhotos : customerImages.slice(0, 1).map(({ file }) => file);
-  const poses = input.poseSources?.map(selectionKeyOf) ?? Array.from({ length: input.count }, (_, place) => place);
-  return {
-    things: files.flatMap((file) => poses.map((pose) => thingOf(mode, photoFileOf(file), pose))),
-    wishes: wishesOf(input),
-  };
 }
 
 /** As the list of tasks would have them, where none of these stands. */

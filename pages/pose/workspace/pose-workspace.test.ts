@@ -238,6 +238,42 @@ describe('a run', () => {
     expect([work.shown().notice?.text, work.repeatWarning()]).toEqual(['已保存 1 张图片', '']);
   });
 
+  it.each(['text', 'smart'] as const)(
+    'by %s asks for fewer pictures only until each failure was made good, also after a restart',
+    async (mode) => {
+      let work: Work;
+      const start = async () => {
+        work = await open();
+        await writeWords(work);
+        work.selectMode(mode);
+        work.loadMode();
+        await settled();
+      };
+      const warningsAt = (...counts: number[]) =>
+        counts.map((count) => {
+          work.changeCount(count);
+          return work.repeatWarning();
+        });
+      const order = async () => {
+        await work.submitPoseChange();
+        await savedNames(work);
+      };
+      const fewer = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
+      const failing = ['completed', 'failed', 'failed'];
+      page.answers.refuse = () => failing.shift();
+      await start();
+      warningsAt(3);
+      await order();
+      for (const warning of [fewer, '']) {
+        expect(warningsAt(3, 1)).toEqual([fewer, '']);
+        await order();
+        expect(warningsAt(3)).toEqual([warning]);
+        await start();
+        expect(warningsAt(3)).toEqual([warning]);
+      }
+    },
+  );
+
   it('says nothing of a failure when it was changed and may have left', async () => {
     const work = await open();
     work.changeCustomerImages([photo()]);

@@ -1,18 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
-import type { PosePendingRecord } from '../requests/pending-records.ts';
 import type { PoseRequestBody } from '../requests/request-body.ts';
 import { folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] }));
 afterEach(() => void vi.useRealTimers());
 
-/** A picture that was charged. */
-interface Paid {
-  /** Photo, pose and settings; without a chosen pose its number in the run. */
+interface Ordered {
+  /** Photo, pose and settings. All of a run without a chosen pose are alike. */
   picture: string;
   isDrawn: boolean;
-  taskId: string;
+  /** Absent: it was refused, and cost nothing. */
+  taskId: string | undefined;
 }
 
 /** Does whatever comes to his mind, and reads what stands above the button. */
@@ -21,7 +20,9 @@ async function randomSeller(seed: number) {
   const pick = <Value>(values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
   const page = posePage();
   const { api, answers, host } = page;
-  const paid: Paid[] = [];
+  const presses: Ordered[][] = [];
+  /** By picture, place by place. Whoever orders some after others have failed gets the places of those. */
+  const places = new Map<string, Ordered[][]>();
   const bodies: PoseRequestBody[] = [];
   const photoOf = new Map<string, string>();
 
@@ -56,8 +57,10 @@ async function randomSeller(seed: number) {
   });
 
   let work = await page.open();
-  const statusOf = ({ taskId }: Paid) => answers.statuses.get(taskId);
-  const isSaved = ({ taskId }: Paid) => saved.has(`pose_studio_${taskId}`);
+  const statusOf = ({ taskId = '' }: Ordered) => (taskId ? answers.statuses.get(taskId) : 'failed');
+  const isSaved = ({ taskId }: Ordered) => saved.has(`pose_studio_${taskId}`);
+  const isMade = (one: Ordered) => statusOf(one) !== 'failed';
+  const paid = () => presses.flat().filter(({ taskId }) => taskId);
   /** The page does it at every change. */
   const save = () => {
     work.saveFinishedTasks();
@@ -74,20 +77,32 @@ async function randomSeller(seed: number) {
     }
   };
 
-  /** The pictures that the last press has paid for. */
-  function charged(from: number): Paid[] {
-    const { items = [] } = JSON.parse(page.storage.getItem('pose:pending:actor-7') ?? '{}') as {
-      items?: PosePendingRecord[];
-    };
-    return bodies.slice(from).flatMap((body) => {
-      const record = items.find((item) => item.body.clientRequestId === body.clientRequestId);
-      const taskId = page.taskOf(body.clientRequestId);
-      if (!taskId) return [];
+  /** What the last press has ordered. */
+  function orderedSince(from: number): Ordered[] {
+    return bodies.slice(from).map((body) => {
       const { mode, customerAssetId, aspectRatio, sizeTier, textPrompt } = body;
-      const pose = mode === 'image' ? body.poseSources : (record?.batchIndex ?? 0);
+      const pose = mode === 'image' ? body.poseSources : '';
       const picture = JSON.stringify([mode, photoOf.get(customerAssetId), pose, aspectRatio, sizeTier, textPrompt]);
-      return [{ picture, isDrawn: mode === 'smart', taskId }];
+      return { picture, isDrawn: mode === 'smart', taskId: page.taskOf(body.clientRequestId) };
     });
+  }
+
+  /** Gives what each of them makes again. */
+  function takePlaces(press: readonly Ordered[]): Map<Ordered, Ordered | undefined> {
+    const free = new Map<string, Ordered[][]>();
+    const earlier = press.map((one) => {
+      const known = places.get(one.picture) ?? [];
+      places.set(one.picture, known);
+      const hasFailed = (place: Ordered[]) => place.slice(-1).some((last) => !isMade(last));
+      const left = free.get(one.picture) ?? [...known].sort((a, b) => Number(hasFailed(b)) - Number(hasFailed(a)));
+      free.set(one.picture, left);
+      const place = left.shift() ?? known[known.push([]) - 1] ?? [];
+      // The last one counts: the seller has read of those before it.
+      const before = place.findLast(isMade);
+      place.push(one);
+      return [one, before] as const;
+    });
+    return new Map(earlier);
   }
 
   async function press() {
@@ -99,19 +114,18 @@ async function randomSeller(seed: number) {
     await run;
     if (!page.page.active) await work.show();
     await save();
-    const now = charged(before);
-    // The last one counts: the seller has read of those before it.
-    const earlierOf = ({ picture }: Paid) =>
-      paid.findLast((one) => one.picture === picture && statusOf(one) !== 'failed');
-    const again = now.filter(earlierOf);
-    const isOpen = (one: Paid) => {
-      const earlier = earlierOf(one);
+    const press = orderedSince(before);
+    presses.push(press);
+    const earlierOf = takePlaces(press);
+    const now = press.filter(({ taskId }) => taskId);
+    const again = now.filter((one) => earlierOf.get(one));
+    const isOpen = (one: Ordered) => {
+      const earlier = earlierOf.get(one);
       return earlier && (statusOf(earlier) === 'processing' || (!one.isDrawn && !isSaved(earlier)));
     };
     // Who has all of them and presses again wants new ones.
     const isMeant = again.length === now.length || now.some(({ isDrawn }) => isDrawn);
     if (!isRead && (again.some(isOpen) || (again.length > 0 && !isMeant))) return { now, again };
-    paid.push(...now);
     return undefined;
   }
 
@@ -142,6 +156,8 @@ async function randomSeller(seed: number) {
     async restart() {
       work.end();
       work = await page.open();
+      places.clear();
+      for (const press of presses) takePlaces(press);
       await later();
       if (random() < 0.8) hands.photo?.();
       await hands.poses?.();
@@ -154,7 +170,7 @@ async function randomSeller(seed: number) {
       currentTask?.mainTaskId,
       ...taskItems.map(({ clientRequestId }) => page.taskOf(clientRequestId)),
     ]);
-    return paid.filter((one) => statusOf(one) !== 'failed' && !isSaved(one) && !shown.has(one.taskId));
+    return paid().filter((one) => isMade(one) && !isSaved(one) && !shown.has(one.taskId));
   };
   const done: string[] = [];
   hands.photo?.();
@@ -176,8 +192,8 @@ async function randomSeller(seed: number) {
   work = await page.open(false);
   for (let round = 0; round < 3; round += 1) await later();
   work.end();
-  const missing = paid.filter((one) => statusOf(one) === 'completed' && !isSaved(one));
-  return missing.length > 0 ? { missing } : { pictures: paid.length };
+  const missing = paid().filter((one) => statusOf(one) === 'completed' && !isSaved(one));
+  return missing.length > 0 ? { missing } : { pictures: paid().length };
 }
 
 it('nobody pays again for a picture without having read so, loses one, or misses what is still being made', async () => {
