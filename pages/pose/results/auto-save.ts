@@ -48,8 +48,8 @@ export function createPoseAutoSaver(parts: AutoSaveParts) {
 
   /** Null: somebody else saves the results, or nobody wants them here any more. */
   async function saveInto(
-    outputDir: string,
     task: PoseTaskView,
+    outputDir: string,
   ): Promise<{ report: SaveReport; isUnwritable?: boolean } | null> {
     const { mainTaskId } = task;
     // The seller may have saved it while it waited for its turn.
@@ -72,7 +72,7 @@ export function createPoseAutoSaver(parts: AutoSaveParts) {
 
   async function bring(task: PoseTaskView, outputDir: string): Promise<SaveReport | null> {
     const { mainTaskId: taskId } = task;
-    const saved = await inSavingTurn({ taskId, outputDir }, () => saveInto(outputDir, task));
+    const saved = await inSavingTurn({ taskId, outputDir }, () => saveInto(task, outputDir));
     const shown = shownFolder();
     if (saved?.isUnwritable && shown !== outputDir) return bring(task, shown);
     const mark = savedMarkKey(accountScope, taskId);

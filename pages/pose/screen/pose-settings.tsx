@@ -95,7 +95,8 @@ function PictureCount({ work, view }: PoseParts) {
 /** What keeps the next run from starting, and what became of the last action. */
 function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
   const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
-  const isIdle = isSignedIn && !busy;
+  // A folder that is being read would be asked for once more.
+  const isIdle = isSignedIn && !busy && !view.folderReading;
   // The other modes are only checked now, and would be called unready.
   const isChecking = capabilitiesLoading && view.mode !== 'image';
   const blocked = isIdle && !isChecking ? work.blockingMessage() : '';
