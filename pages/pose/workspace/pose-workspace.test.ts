@@ -533,6 +533,26 @@ describe('a finished task', () => {
     expect([cards(work)[0]?.saved, work.shown().notice]).toEqual([saved, saved]);
   });
 
+  it('that the seller saves while the program does so becomes one file, and later presses make copies', async () => {
+    const work = await order();
+    const press = () => work.saveTaskItemResults(cards(work)[0]?.clientRequestId ?? '');
+    const { saveGeneratedImages } = page.host;
+    const write = saveGeneratedImages.getMockImplementation();
+    saveGeneratedImages.mockImplementationOnce(async (request) => {
+      await press();
+      return (write ?? saveGeneratedImages)(request);
+    });
+    await savedNames(work);
+    await press();
+    const files = saveGeneratedImages.mock.calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce]);
+    const name = 'pose_studio_v2_1';
+    expect(files).toEqual([
+      [name, true],
+      [name, true],
+      [name, undefined],
+    ]);
+  });
+
   it('keeps its mark for as long as it shows, however many others there are', async () => {
     await savedNames(await order());
     const mark = (taskId: string) => `pose:auto-saved:actor-7:${taskId}`;
