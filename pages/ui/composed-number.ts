@@ -6,13 +6,20 @@ type Composing = CompositionEvent<HTMLInputElement>;
 type NumberInput = ComponentProps<typeof NumberField.Input>;
 
 /** Sellers with an input method type 。 for the decimal point. */
-export const withDecimalPoint = (text: string): string => text.replaceAll('。', '.');
+const withDecimalPoint = (text: string): string => text.replaceAll('。', '.');
 
 /** As if it came from the keyboard: at the caret, or in place of what is marked. */
 const type = (text: string) => document.execCommand('insertText', false, text);
 
 const digits = '[\\d０-９零〇一二三四五六七八九]*';
 const numberText = new RegExp(`^[-+]?${digits}[.．]?${digits}$`);
+
+/** Leaves everything as it is where that would be no number. */
+function typeNumber({ value, selectionStart, selectionEnd }: HTMLInputElement, written: string) {
+  const text = withDecimalPoint(written);
+  const next = value.slice(0, selectionStart ?? 0) + text + value.slice(selectionEnd ?? 0);
+  if (text !== '' && numberText.test(next)) type(text);
+}
 
 /**
  * For the text control of a number field. While an input method composes, the letters stay: refused one by one, they would
@@ -21,12 +28,6 @@ const numberText = new RegExp(`^[-+]?${digits}[.．]?${digits}$`);
 export function useComposedNumber() {
   const before = useRef<{ text: string; marked: [from: number, to: number] }>(undefined);
   const [composing, setComposing] = useState<string>();
-
-  function typeNumber({ value, selectionStart, selectionEnd }: HTMLInputElement, composed: string) {
-    const text = withDecimalPoint(composed);
-    const next = value.slice(0, selectionStart ?? 0) + text + value.slice(selectionEnd ?? 0);
-    if (text !== '' && numberText.test(next)) type(text);
-  }
 
   return {
     ...(composing !== undefined && { value: composing }),

@@ -3,7 +3,10 @@ import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type OutfitForm, totalOf } from './outfit-form.ts';
 import { pairStates, remadePieces } from './pair-states.ts';
 
-/** What the main button says, how many pictures a press pays for, and what the seller has to know before. */
+/**
+ * What the main button says, how many pictures a press pays for, and what the seller has to know before. Of a new allocation
+ * an earlier batch may be making some: a press pays for the others only.
+ */
 export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number) {
   const { newPairs, processingPairs } = pairStates(form, pending, now);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
