@@ -98,7 +98,9 @@ test('a request that never arrived holds its row for good, which says in the end
   const page = batchPage();
   const batch = await page.open();
   batch.bring('杯.jpg');
-  const { submit } = page.answers;
+  const { submit, upload } = page.answers;
+  // On a slow line, before the request leaves.
+  page.answers.upload = () => page.clock.pause(25 * 60_000);
   page.answers.submit = () => {
     throw transportError('request_timeout');
   };
@@ -109,7 +111,7 @@ test('a request that never arrived holds its row for good, which says in the end
   await page.pass(6 * 60_000);
   expect([batch.states(), batch.messages()]).toEqual([['等待恢复'], ['重新上传这张商品图可再次提交，会重新扣点']]);
 
-  page.answers.submit = submit;
+  Object.assign(page.answers, { submit, upload });
   batch.bring('杯.jpg');
   await page.passWhile(batch.start());
   expect([batch.states(), page.sent.length]).toEqual([['等待恢复', '已完成'], 2]);
