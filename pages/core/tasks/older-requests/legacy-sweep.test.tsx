@@ -235,6 +235,22 @@ test('what an earlier start has left in work comes into the folder that the sell
   expect(loadGenerationTasks()).toMatchObject(Array(2).fill({ status: '已完成', outputDir: 'E:\\new' }));
 });
 
+test('what could not be saved is fetched once for the folder that the seller chooses then, also while a sweep is due', async () => {
+  const slowly = vi.fn(async (request: SaveImagesRequest) => {
+    await untilTried();
+    return saveGeneratedImages(request);
+  });
+  vi.stubGlobal('pelorin', { saveGeneratedImages: slowly });
+  const records = ['a', 'b', 'c', 'd', 'e'].map((id) => unsaved({ id, taskId: id }));
+  writeGenerationTasks(records);
+  const client = service({}, { status: 2, result_urls: results.slice(0, 1) });
+  chooseOutputDir('multi_image', 'E:\\new', { apiClient: client, businessMode: 'domestic' });
+  await createLegacySweep(client, 7).sweep();
+  const saved = records.map(() => ({ status: '已完成', outputDir: 'E:\\new' }));
+  await expect.poll(loadGenerationTasks).toMatchObject(saved);
+  expect(slowly).toHaveBeenCalledTimes(records.length);
+});
+
 test('a request that never reached the service ends after a while, and is asked for all the same', async () => {
   writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
   let now = signedInAt;

@@ -6,7 +6,7 @@ import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFolderOf, rememberOutputDir, shownFolderOf } from '../output-folders.ts';
 import { pageTasks } from '../store/page-tasks.ts';
 import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
-import { amendGenerationTask, loadGenerationTasks } from '../store/task-store.ts';
+import { amendGenerationTask, loadGenerationTasks, patchGenerationTask } from '../store/task-store.ts';
 import { imagesOfReply } from './reply-images.ts';
 import { pressedSave, type SavePress } from './save-press.ts';
 import { saveTaskResults } from './save-task-results.ts';
@@ -75,14 +75,20 @@ const couldNotBeSaved = (task: StoredGenerationTask) => isUnsaved(task) || task.
 
 const speaksAgainstFolder = (task: StoredGenerationTask) => couldNotBeSaved(task) && !task.isUnfetched;
 
+const listedTask = (id: string) => loadGenerationTasks().find((task) => task.id === id);
+
 /** Of most requests of the older route only the list of tasks knows. */
 const taskList: Omit<RequestsOfPage, 'pending'> = {
-  changeFolder: (id, outputDir) => void amendGenerationTask(id, { outputDir }),
+  changeFolder(id, outputDir) {
+    // Others leave alone for a while what was just written: what could not be saved would be fetched twice. What is still in
+    // work keeps its time, or nobody would go on with it after a restart.
+    const write = isUnsaved(listedTask(id) ?? {}) ? patchGenerationTask : amendGenerationTask;
+    write(id, { outputDir });
+  },
 
   async save(id, press) {
-    const recordOf = () => loadGenerationTasks().find((task) => task.id === id);
-    await whilePressed(recordOf()?.taskId ?? '', async () => {
-      const task = recordOf();
+    await whilePressed(listedTask(id)?.taskId ?? '', async () => {
+      const task = listedTask(id);
       // The choice before this one may have brought it.
       if (!task || !isOpen(task)) return;
       const { generationOriginalResultImages: results = task.resultImages } = task;
