@@ -69,17 +69,23 @@ test.each<[string, Fault?]>([
   await until(() => expect(current(agent)?.assets).toMatchObject([{ role: 'result', kind: 'image' }]));
 });
 
-test.each<[string, Fault?]>([
+test.each<[string, ...Fault[]]>([
   ['at once'],
   ['once the line is back', { path: '/messages', kind: 'events', cutAfter: 3 }],
-])('points that come back for a failed picture show %s, and are no news after a restart', async (_when, fault) => {
+  [
+    'when the line was cut for as long as it was being made',
+    { path: '/messages', kind: 'drop-reply' },
+    { path: '/conversations/', method: 'GET', kind: 'drop-request', times: 50 },
+  ],
+])('points that come back for a failed picture show %s, and are no news after a restart', async (_when, ...faults) => {
   const agent = await computer.start();
   await isReady(agent);
   const before = service.state.account(1001).image;
   service.faults.order({ path: '/messages', kind: 'outcome', outcome: 'failed' });
-  if (fault) service.faults.order(fault);
+  for (const fault of faults) service.faults.order(fault);
   await say(agent, '做一张图');
   await until(() => expect(turnsOfService()[0]?.status).toBe('done'));
+  service.faults.clear();
   await agent.lookAfter();
   await until(() => expect(agent.view.getState().turns).toMatchObject([{ status: 'done' }]));
   expect(computer.balances.at(-1)).toBe(before);

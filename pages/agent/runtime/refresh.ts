@@ -1,6 +1,6 @@
 import type { AgentConversation } from '../conversation.ts';
 import { isTurnOver } from '../stream/turn.ts';
-import { messageArrived, refusedMessages, removePendingMessage } from './pending-messages.ts';
+import { messageArrived, pendingMessages, refusedMessages, removePendingMessage } from './pending-messages.ts';
 import { type AgentTurnRecord, conversationFromServer, onlyAssetsOf, recordsOf, textOf, turnsOf } from './records.ts';
 import { type AgentRuntimeState, conversationOf } from './runtime-state.ts';
 import { draw } from './shown-conversations.ts';
@@ -64,7 +64,12 @@ async function readConversation(state: AgentRuntimeState, id: string, resume: bo
   if (changesTaken !== state.changesTaken.get(id)) return readConversation(state, id, resume);
 
   const turns = turnsOf(record);
-  for (const turn of turns) state.turnRecords.set(turn.id, turn);
+  const sent = pendingMessages(state).map(({ body }) => body.client_request_id);
+  for (const turn of turns) {
+    const isNew = !state.turnRecords.has(turn.id) && !sent.includes(turn.requestId);
+    if (isNew && isTurnOver(turn.status)) state.pastTurns.add(turn.id);
+    state.turnRecords.set(turn.id, turn);
+  }
   mergeConversation(state, record);
   state.clearError('refresh');
   for (const turn of turns.toReversed()) {

@@ -134,7 +134,7 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     applied: new Map() as AgentEventSequence,
     /** The turns as the last records of their conversations have them. */
     turnRecords: new Map<string, AgentTurnRecord>(),
-    /** They were over before anything of them came: the balance knows of them. */
+    /** They were over before this program heard of them: the balance knows of them. */
     pastTurns: new Set<string>(),
     streams: new Map<string, OpenStream>(),
     ledgerVersion: 0,

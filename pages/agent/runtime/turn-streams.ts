@@ -2,7 +2,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { localRunEnded } from '../local/execute-local-run.ts';
 import { acceptAgentEventSeq } from '../stream/event-order.ts';
 import { type AgentRuntimeEvent, readAgentEventStream } from '../stream/parse-events.ts';
-import { isTurnOver, newAgentTurn, reduceAgentTurn } from '../stream/turn.ts';
+import { newAgentTurn, reduceAgentTurn } from '../stream/turn.ts';
 import type { AgentRuntimeState, OpenStream } from './runtime-state.ts';
 import { drawSoon } from './shown-conversations.ts';
 
@@ -29,12 +29,9 @@ export function holdStream(state: AgentRuntimeState, key: string, turnId = ''): 
 export function applyEvent(state: AgentRuntimeState, conversationId: string, event: AgentRuntimeEvent): void {
   if (!state.isLive() || !acceptAgentEventSeq(state.applied, event)) return;
   const id = event.turn_id;
-  const before = state.turns.get(id);
-  const record = state.turnRecords.get(id);
-  if (!before && isTurnOver(record?.status ?? '')) state.pastTurns.add(id);
-  const turn = reduceAgentTurn(before ?? newAgentTurn(id, conversationId), event);
+  const turn = reduceAgentTurn(state.turns.get(id) ?? newAgentTurn(id, conversationId), event);
   state.turns.set(id, turn);
-  const isKnown = event.seq <= (record?.latestSeq ?? 0);
+  const isKnown = event.seq <= (state.turnRecords.get(id)?.latestSeq ?? 0);
   const isCharged = turn.balance !== undefined && turn.ledgerVersion > state.ledgerVersion;
   if (isCharged) state.ledgerVersion = turn.ledgerVersion;
   const hasEnded = stepEnds.includes(event.event);
