@@ -75,3 +75,10 @@ test('fifty tasks are all there are, unless the service says otherwise', async (
   await refresh();
   expect(state()).toEqual([50, false]);
 });
+
+test('a task that the service lists twice has one row', async () => {
+  const items = [{ task_id: 't1' }, { task_id: 't2' }, { task_id: 't1' }];
+  const list = createServiceList({ fetchAccountHistory: async () => ({ items, total: 3 }) });
+  await list.refresh(() => true, true);
+  expect(list.items()).toEqual([{ task_id: 't1' }, { task_id: 't2' }]);
+});

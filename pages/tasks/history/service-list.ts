@@ -72,10 +72,11 @@ export function createServiceList({ fetchAccountHistory }: Pick<ApiClient, 'fetc
   };
 }
 
-/** A task that both name moves on in the list while it is read. It stays one. */
+/** A task that both name has moved on in the list while it was read. It stays one. */
 function joined(items: readonly Fields[], others: readonly Fields[]): readonly Fields[] {
-  const known = new Set(items.map(identityOf));
-  return [...items, ...others.filter((item) => !known.has(identityOf(item)))];
+  const byId = new Map<string, Fields>();
+  for (const item of [...items, ...others]) if (!byId.has(identityOf(item))) byId.set(identityOf(item), item);
+  return [...byId.values()];
 }
 
 const identityOf = (item: Fields) => recordText(item, ['task_id', 'taskId', 'id']) || JSON.stringify(item);
