@@ -44,7 +44,9 @@ test.each([
   const task = { ...older, status };
   upsertGenerationTask(task);
   expect(await saveShowAgain(task, images, page)).toContain(message);
-  expect(host.saveGeneratedImages.mock.lastCall?.[0].baseName).toBe('buyer_history_old_1_2');
+  // What its record doesn't have yet is no copy.
+  const baseName = status === '已完成' ? 'buyer_history_old_1_2' : older.id;
+  expect(host.saveGeneratedImages.mock.lastCall?.[0].baseName).toBe(baseName);
   expect(loadGenerationTasks()).toMatchObject([{ status: later, message: expect.stringContaining(message) }]);
 });
 

@@ -50,7 +50,7 @@ export const tilesOf = (sheet: string, count: number) =>
 /**
  * Sells under two accounts with two drives that come and go or are full, a bad line and slow disks, and chooses one folder
  * after the other. In the end each picture is there, under a name that no other thing has had, and in the folder that it was
- * ordered for, unless that has failed.
+ * ordered for, unless that has failed, and no record stays open.
  */
 async function sell(seed: number, open: (computer: Computer) => Shop): Promise<number> {
   const random = numbersOf(seed);
@@ -187,6 +187,7 @@ async function sell(seed: number, open: (computer: Computer) => Shop): Promise<n
   for (const account of accounts) {
     await start(account);
     for (let minute = 0; minute < 100 && shop.tasks().some(isOpen); minute += 1) await shop.wait();
+    expect(shop.tasks().filter(isOpen), story.join('\n')).toEqual([]);
   }
 
   /** By name: whose it was first. */

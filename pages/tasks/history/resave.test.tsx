@@ -434,6 +434,7 @@ test.each([
 test.each([
   ['was only found again', '待保存结果'],
   ['could not be fetched for cutting', '等待恢复'],
+  ['has just been made', '生成中'],
 ] as const)('a collage that %s is not saved uncut', async (_what, status) => {
   const collage = 'https://img.example/collage.png';
   const task = olderTask({ status, resultImages: [collage], generationOriginalResultImages: [collage] });

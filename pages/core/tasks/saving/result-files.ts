@@ -19,7 +19,7 @@ export interface CopyName {
  * it would lie there twice.
  */
 export const copyUnlessMissing = (task: StoredGenerationTask, copy: CopyName): CopyName | undefined =>
-  isAt(task, 'lost', 'made', 'unsaved') ? undefined : copy;
+  isAt(task, 'open', 'lost', 'made', 'unsaved') ? undefined : copy;
 
 /** The files of a task. Without `copy` they have the same names in every try, whoever makes it. */
 export function resultFiles(task: StoredGenerationTask, images: ResultImages, copy?: CopyName): ResultsToSave {
