@@ -176,7 +176,7 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
 
 test.each([
   ['all of them come in the end', [], ''],
-  ['one was refused', ['white'], '素材包有 4 个任务失败，其余任务已继续执行'],
+  ['one was refused', ['white'], '素材包有 3 个任务失败，其余任务已继续执行'],
   ['a photo was never uploaded', ['IMG_1.jpg'], '素材包有 4 个任务失败，其余任务已继续执行'],
 ])('that pictures could not be saved is said until they are there: %s', async (_, failing, said) => {
   const page = packagePage();
@@ -190,14 +190,15 @@ test.each([
   };
   page.answers.save = () => '资源下载失败，可重新保存';
   const work = page.open();
-  await work.submit(
-    packageOrder(failing.length > 0 ? ['杯子', '鞋子'] : ['杯子'], { steps: ['main_images', 'white_bg'] }),
-  );
+  const products = failing.length > 0 ? ['杯子', '鞋子'] : ['杯子'];
+  await work.submit(packageOrder(products, { steps: ['white_bg', 'sku_images'], skuSizes: [1, 2] }));
   expect(work.view.getState().message).toContain('个任务失败');
+  page.answers.report = () => Promise.reject(new Error('EBUSY: resource busy or locked'));
   for (const { id, status } of page.tasks.loadGenerationTasks()) {
-    if (status === '保存失败') page.tasks.patchGenerationTask(id, { status: '已完成' });
+    const details = { 已保存路径: `D:\\${id}.png` };
+    if (status === '保存失败') page.tasks.patchGenerationTask(id, { status: '已完成', details });
+    await page.pass(0);
   }
-  await page.pass(0);
   expect(work.view.getState().message).toBe(said);
 });
 

@@ -87,7 +87,12 @@ export function createOlderRun(work: PackageWorkBase) {
       const records = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
       for (const product of made) product.followRecords(records);
     };
-    stopFollowing = tasks.watchGenerationTasks(read);
+    stopFollowing = tasks.watchGenerationTasks(() => {
+      const { log } = view.getState();
+      read();
+      // What was said of one product ends with its pictures, and others may have failed for good.
+      if (view.getState().log !== log) tellEnd(made);
+    });
     read();
   }
 

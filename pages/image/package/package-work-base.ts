@@ -82,9 +82,14 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
   notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
   let lastProgressAt = 0;
 
-  function appendPackageLog(text: string, hasFailed = false, subject?: NoticeSubject<PackageField>): void {
+  function log(text: string): void {
     const line = `${new Date(parts.clock.now()).toLocaleTimeString('zh-CN')}  ${text}`;
     view.setState((before) => ({ log: [line, ...before.log].slice(0, longestLog) }));
+  }
+
+  /** The page says it beside its button, too. */
+  function appendPackageLog(text: string, hasFailed = false, subject?: NoticeSubject<PackageField>): void {
+    log(text);
     notice.tell(text, hasFailed, subject);
   }
 
@@ -100,6 +105,7 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     show: notice.tell,
     isWanted,
 
+    log,
     appendPackageLog,
 
     /** One request speaks for all, or nothing else could be read. */

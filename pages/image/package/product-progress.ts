@@ -56,7 +56,7 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
     } catch (error) {
       if (!isTold || hasToldOfReport || !work.isWanted()) return;
       hasToldOfReport = true;
-      work.appendPackageLog(`商品 ${number}：${messageForSeller(error)}`);
+      work.log(`商品 ${number}：${messageForSeller(error)}`);
     }
   }
 
