@@ -99,7 +99,13 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
 
     /** Says it only while the page speaks of that task. */
     showMessageFor(taskId: string, message: string, hasFailed = false): void {
-      if (isWanted() && view.getState().current?.id === taskId) showMessageOf(taskId, message, hasFailed);
+      const { current } = view.getState();
+      const said = notice.said.getState();
+      if (!isWanted() || !current) return;
+      if (current.id === taskId) showMessageOf(taskId, message, hasFailed);
+      // The images of a submission come one after the other: what is said of the first speaks of this one, too.
+      else if (hasFailed && said.hasFailed && said.about.includes(current.id))
+        showMessageOf(current.id, said.message, true);
     },
 
     /** Puts records in front of the list, in place of those that `replaces` names. */

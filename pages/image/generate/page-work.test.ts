@@ -336,6 +336,21 @@ test('what is said of an image that could not be fetched ends once the program h
   expect(said()).toBe('');
 });
 
+test('it ends no sooner where the images of an order come one after the other', async () => {
+  const page = imagePage();
+  const work = page.open();
+  const { queryOlder } = page.answers;
+  page.answers.save = () => '磁盘空间不足';
+  page.answers.queryOlder = (task_id) =>
+    task_id.endsWith('-1') || page.tasks().some(isUnsaved) ? queryOlder(task_id) : { task_id, status: 'processing' };
+  await work.submitImageRequest(submission('image_gpt', { count: 2 }));
+  const said = page.tasks().map(({ id }) => {
+    page.patch(id, { status: '已完成' });
+    return work.view.getState().message;
+  });
+  expect(said).toEqual([expect.stringContaining('磁盘空间不足'), '']);
+});
+
 test('that an image has failed is said until the form changes, also once another one is saved', async () => {
   const page = imagePage();
   const work = page.open();
