@@ -28,17 +28,19 @@ export function createOrderedPoses({ view, pending, storage, accountScope }: Pos
 
   /**
    * Pictures whose poses nobody has chosen have numbers. Whoever orders some after others have failed gets those of the
-   * failed ones: that makes them good.
+   * failed ones: that makes them good. Next come those that he doesn't have yet, or he would pay for them again unawares.
    */
   function numberedThings(mode: PoseMode, photoFile: string, wishes: string, count: number): string[] {
     const things = Array.from({ length: Math.max(count, mostNumbered) }, (_, place) => thingOf(mode, photoFile, place));
     const known = orders.known.getState();
-    const hasFailed = (thing: string) => {
+    const turnOf = (thing: string) => {
       const alike = (known[thing] ?? []).filter((order) => order.wishes === wishes);
       const states = alike.flatMap(({ requests }) => Object.values(requests));
-      return states.findLast((state) => state !== 'unsent') === 'failed';
+      const last = states.findLast((state) => state !== 'unsent') ?? 'made';
+      if (last === 'failed') return 0;
+      return last === 'made' ? 2 : 1;
     };
-    return [...things.filter(hasFailed), ...things.filter((thing) => !hasFailed(thing))].slice(0, count);
+    return things.toSorted((one, other) => turnOf(one) - turnOf(other)).slice(0, count);
   }
 
   /** Notes what earlier starts have ordered, press by press. */

@@ -238,6 +238,25 @@ describe('a run', () => {
     expect([work.shown().notice?.text, work.repeatWarning()]).toEqual(['已保存 1 张图片', '']);
   });
 
+  it.each([
+    ['is being made', 'processing', '上一批仍在生成，再次提交会全部重做并重新扣点'],
+    ['could not be saved', 'completed', '图片已生成，只需重新保存；再次生成会重新扣点'],
+  ])('that makes a failure good is not paid for unawares once more while it %s', async (_state, status, warning) => {
+    const work = await open();
+    await writeWords(work);
+    const statuses = ['completed', 'failed', 'completed', status];
+    page.answers.refuse = () => statuses.shift();
+    work.changeCount(3);
+    await work.submitPoseChange();
+    await savedNames(work);
+    work.changeCount(1);
+    expect(work.repeatWarning()).toBe('');
+    page.host.saveGeneratedImages.mockRejectedValueOnce(new Error('目录没有写入权限'));
+    await work.submitPoseChange();
+    await savedNames(work);
+    expect(work.repeatWarning()).toBe(warning);
+  });
+
   it.each(['text', 'smart'] as const)(
     'by %s asks for fewer pictures only until each failure was made good, also after a restart',
     async (mode) => {
@@ -533,16 +552,28 @@ describe('a finished task', () => {
     expect([cards(work)[0]?.saved, work.shown().notice]).toEqual([saved, saved]);
   });
 
-  it('that the seller saves while the program does so becomes one file, and later presses make copies', async () => {
+  it.each([
+    ['sooner', false],
+    ['later', true],
+  ])('that the seller saves while the program does so, and %s, becomes one file', async (_when, isSlow) => {
     const work = await order();
     const press = () => work.saveTaskItemResults(cards(work)[0]?.clientRequestId ?? '');
     const { saveGeneratedImages } = page.host;
     const write = saveGeneratedImages.getMockImplementation();
+    let pressed: Promise<void> | undefined;
     saveGeneratedImages.mockImplementationOnce(async (request) => {
-      await press();
+      const { queryPoseTask } = page.api;
+      page.api.queryPoseTask = async (...task) => {
+        if (isSlow) await settled();
+        return queryPoseTask(...task);
+      };
+      pressed = press();
+      if (!isSlow) await pressed;
       return (write ?? saveGeneratedImages)(request);
     });
     await savedNames(work);
+    await pressed;
+    // Now he wants a copy.
     await press();
     const files = saveGeneratedImages.mock.calls.map(([{ baseName, onlyOnce }]) => [baseName, onlyOnce]);
     const name = 'pose_studio_v2_1';

@@ -103,12 +103,12 @@ export function createResultSaving(base: PoseBase, items: TaskItems, current: Cu
     isSame: () => boolean,
   ): Promise<SaveOutcome | undefined> {
     const { mainTaskId } = task;
+    // What the program has begun to save is completed. Of what is there already he gets a copy.
+    const isCopy = isAutoSaved(storage, accountScope, mainTaskId);
     pressed.add(mainTaskId);
     try {
       const images = await resolveResults(apiClient, task);
       if (!isSame()) return undefined;
-      // What the program has begun to save is completed. Of what is there already he gets a copy.
-      const isCopy = isAutoSaved(storage, accountScope, mainTaskId);
       const files = isCopy ? { images, baseName } : { images, baseName: resultBaseName(mainTaskId), onlyOnce: true };
       const { businessMode, outputDir } = page();
       const saveIn = (folder: string) => save({ ...files, outputDir: folder });
