@@ -108,7 +108,7 @@ test('results that could not be fetched are tried again, without a new sign-in',
   vi.stubGlobal('pelorin', { saveGeneratedImages, sliceGeneratedImage, downloadBinary });
   await sweep();
   await untilTried();
-  expect(stored()?.status).toBe('待保存结果');
+  expect(stored()).toMatchObject({ status: '保存失败', message: '结果下载失败，请稍后重试', isUnfetched: true });
   vi.stubGlobal('pelorin', {
     saveGeneratedImages,
     sliceGeneratedImage: async () => ({ ok: true, previewUrls: ['plrn-local://preview/tile'] }),

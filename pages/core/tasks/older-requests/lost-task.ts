@@ -43,7 +43,7 @@ export const isSaveCutOff = (task: StoredGenerationTask, now: number): boolean =
 
 /**
  * No page goes on with it by itself: an earlier sign-in left it in work, such as one that ended with the program, or its
- * results were found and could not be fetched.
+ * results were found and nobody saves them.
  */
 export function isLeftBehind(task: StoredGenerationTask, now: number, signedInAt: number): boolean {
   // What is being saved has somebody who does it, and may wait long for its turn.

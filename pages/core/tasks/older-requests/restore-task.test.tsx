@@ -78,3 +78,17 @@ test('nothing is saved while the service works, without results, or for another 
   expect(await restoreCompletedStoredTask(foreign, { status: 2, result_urls: results })).toBe(false);
   expect(save).not.toHaveBeenCalled();
 });
+
+test.each([
+  ['保存中', '保存失败'],
+  ['已完成', '已完成'],
+] as const)('where a sheet can not be fetched for cutting, a record that said %s says %s', async (status, after) => {
+  vi.stubGlobal('pelorin', {
+    sliceGeneratedImage: async () => ({ ok: false }),
+    downloadBinary: async () => ({ ok: false, status: 502 }),
+  });
+  const record = task({ status, page: 'product', workspace: '四图生成' });
+  writeGenerationTasks([record]);
+  await expect(restoreCompletedStoredTask(record, { status: 2, result_urls: results })).rejects.toThrow('结果下载失败');
+  expect(stored()?.status).toBe(after);
+});

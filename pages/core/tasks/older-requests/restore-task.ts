@@ -1,10 +1,11 @@
+import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import { currentAccountScope, taskAccountScope } from '../../base/account-scope.ts';
 import { pointFromResponse } from '../../base/reply-readers.ts';
 import { payloadHasResultUrls, resultUrlsFromResponse } from '../../base/result-addresses.ts';
 import { isTaskDone, isTaskFailed } from '../../base/status-words.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
-import { keptFailure } from '../../base/task-states.ts';
+import { hasEnded, keptFailure } from '../../base/task-states.ts';
 import { givesPartialResults } from '../../contracts/image-models/catalogue.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { formatExactPoints, hasPointValue } from '../points.ts';
@@ -14,6 +15,7 @@ import { hasOwnResult, ownIndex, ownResults } from '../saving/reply-images.ts';
 import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts';
 import { type SavedFields, type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
+import { Unfetched } from '../unfetched.ts';
 
 /** Whether the service has done with a task. Some replies hold the results and no status. */
 export function isFinishedReply(reply: unknown): boolean {
@@ -40,7 +42,13 @@ export async function restoreCompletedStoredTask(
     return false;
   }
   const saving = { ...options, describe: restoredFields(task, reply), note, tasks, save, keepPreviews };
-  const outcome = await saveTaskResults(task, reply, saving);
+  const outcome = await saveTaskResults(task, reply, saving).catch((error: unknown) => {
+    // Such as a sheet that can't be fetched for cutting. What was saved before is there all the same.
+    const message = messageForSeller(error);
+    const isUnfetched = error instanceof Unfetched;
+    if (!hasEnded(task)) note({ status: '保存失败', progress: 100, message, isUnfetched });
+    throw error;
+  });
   return outcome?.complete === true;
 }
 
