@@ -6,7 +6,7 @@ import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { signedInClient } from '../service-client/signed-in-client.ts';
 import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
-import { stoppedClock as clock, slowLine } from './slow-line.ts';
+import { stoppedClock as clock, type Loss, slowLine } from './slow-line.ts';
 import { fileNamed } from './uploads-on-call.ts';
 
 let service: Service;
@@ -22,11 +22,16 @@ let text: string;
 let otherText: string;
 let photo: string;
 let note: string;
+/** Feeds nothing and is fed by nothing. */
+let picture: string;
+/** What the line loses of the replies to come. */
+let lossOf: (method: string) => Loss;
 
 beforeAll(async () => {
   service = await startService();
   service.state.taskMs = 0;
   service.state.account(1001).video = 1_000_000_000;
+  service.state.account(1001).image = 1_000_000_000;
   await signedInClient(service);
   const accessToken = service.state.records.sessions.at(-1)?.token ?? '';
   const fetch = (...request: ConstructorParameters<typeof Request>) => service.answer(new Request(...request));
@@ -42,7 +47,8 @@ async function openCanvas(): Promise<void> {
   // Those of earlier sellers would slow it down.
   const { canvases, tasks, charges } = service.state.records;
   for (const list of [canvases, tasks, charges]) list?.splice(0);
-  line = slowLine(client);
+  lossOf = () => undefined;
+  line = slowLine(client, (method) => lossOf(method));
   computer = await canvasComputer(service, undefined, client);
   const arrival = new Promise<void>((resolve) => {
     arrive = resolve;
@@ -52,11 +58,13 @@ async function openCanvas(): Promise<void> {
     return { url: addressOf(name), assetId: name };
   };
   canvas = await line.open(computer.open(line.client, { upload, clock }));
-  const adding = (['video', 'markdown', 'markdown', 'image', 'markdown'] as const).map((type, place) =>
+  const adding = (['video', 'markdown', 'markdown', 'image', 'markdown', 'image'] as const).map((type, place) =>
     canvas.addNode(type, { x: place * 500, y: 0 }),
   );
   await line.letAllGo();
-  [film = '', text = '', otherText = '', photo = '', note = ''] = (await Promise.all(adding)).map((node) => node?.id);
+  [film = '', text = '', otherText = '', photo = '', note = '', picture = ''] = (await Promise.all(adding)).map(
+    (node) => node?.id,
+  );
   void canvas.saveCardText(text, '红色杯子');
   void canvas.writeNodePayload(photo, { download_url: addressOf('board.png') });
   void canvas.addEdge(text, film);
@@ -70,6 +78,13 @@ const changed = '使用的素材、文字或连线刚有改动，尚未生成，
 function addPhoto(): void {
   const own = { id: 'own', file: fileNamed('own.png'), url: '', fileName: 'own.png' } as CanvasDraftImage;
   canvas.setDraft(film, { ...canvas.draftOf(cardOf(canvas, film)), images: [own] });
+}
+
+/** The photos that the composer shows. */
+function waiting(): string[] {
+  const linkedIds = canvas.document.getState().linkedReferenceImageIds[film] ?? [];
+  const { images } = canvas.draftOf(cardOf(canvas, film));
+  return images.filter(({ id }) => !linkedIds.includes(id)).map(({ fileName }) => addressOf(fileName));
 }
 
 async function generateNow(): Promise<void> {
@@ -92,11 +107,13 @@ function feeding(): string[] {
 
 /** What each film was made from. */
 const paid = () =>
-  (row()?.runs ?? []).map(({ taskId }) => {
-    const { prompt, references } = service.state.records.tasks.find(({ id }) => id === taskId)?.body ?? {};
-    const [, ...texts] = String(prompt).split('\n');
-    return [...texts, ...(references as (string | null)[]).flatMap((address) => address ?? [])].toSorted();
-  });
+  (row()?.runs ?? [])
+    .filter(({ nodeId }) => nodeId === film)
+    .map(({ taskId }) => {
+      const { prompt, references } = service.state.records.tasks.find(({ id }) => id === taskId)?.body ?? {};
+      const [, ...texts] = String(prompt).split('\n');
+      return [...texts, ...(references as (string | null)[]).flatMap((address) => address ?? [])].toSorted();
+    });
 
 const edgeFrom = (source: string) =>
   canvas.document.getState().edges.find(({ source_node_id: id }) => id === source)?.id ?? '';
@@ -127,6 +144,73 @@ test('what he writes once the run stands in line is for the next film, and this 
   expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
 });
 
+async function untilJoined(): Promise<void> {
+  await line.settle();
+  while (waiting().length > 0) await line.letGo();
+}
+
+test.each<[what: string, work: () => Promise<unknown>]>([
+  [
+    'that undo has taken back and redo has brought again',
+    async () => {
+      canvas.takeUndoSnapshot();
+      void generate(canvas, film);
+      await untilJoined();
+      void canvas.undoCanvas();
+      await line.letAllGo();
+      expect([paid(), waiting()]).toEqual([[], [addressOf('own.png')]]);
+      void canvas.redoCanvas();
+    },
+  ],
+  [
+    'whose line was drawn although the answer got lost',
+    async () => {
+      lossOf = (method) => (method === 'createCanvasEdge' ? 'reply' : undefined);
+      await generateNow();
+      lossOf = () => undefined;
+      void canvas.reload();
+    },
+  ],
+])('a photo %s feeds the film and no longer waits in its composer', async (_what, work) => {
+  canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
+  // It takes one photo.
+  void canvas.pickNodeModel('video_minimax_h3');
+  await line.letAllGo();
+  addPhoto();
+  arrive();
+  await work();
+  await line.letAllGo();
+  expect([paid(), waiting()]).toEqual([[], []]);
+  await generateNow();
+  expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
+});
+
+test('a photo that got another picture on the board waits in the composer again, and both feed the film', async () => {
+  addPhoto();
+  arrive();
+  service.faults.order({ path: '/edges', method: 'POST', kind: 'refuse', status: 500, body: {} });
+  await generateNow();
+  const card = canvas.document.getState().nodes.at(-1)?.id ?? '';
+  void canvas.addEdge(card, film);
+  void canvas.uploadIntoNode(card, [fileNamed('better.png')]);
+  await line.letAllGo();
+  expect(waiting()).toEqual([addressOf('own.png')]);
+  await generateNow();
+  expect(paid()).toEqual([[addressOf('better.png'), addressOf('own.png'), '红色杯子']]);
+});
+
+test('whoever turns to the other market while his photo is uploaded gets his film', async () => {
+  addPhoto();
+  void generate(canvas, film);
+  const there = await line.open(computer.open(line.client, { clock }, 'crossBorder'));
+  there.select(note);
+  void there.flushLayout();
+  await line.letAllGo();
+  arrive();
+  await line.letAllGo();
+  expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
+});
+
 const settings = { durationSeconds: 5, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
 
 /** At work, always the same for a seed, until he presses 生成. */
@@ -137,7 +221,15 @@ async function workUntilPress(seed: number) {
   const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
   const story = [`Seller ${seed}`];
   let [step, scripts] = [0, 0];
+  let there: CanvasWorkspace | undefined;
+  let isAway = false;
+  /** The page is read again whenever it is shown. */
+  function comeBack(): void {
+    if (isAway) void canvas.reload();
+    isAway = false;
+  }
 
+  const isSubmitting = () => canvas.document.getState().submittingNodeIds.has(film);
   const others = {
     wait: () => {},
     rename: () => void canvas.patchNode(oneOf([text, photo]), { title: `名${step}` }),
@@ -147,6 +239,14 @@ async function workUntilPress(seed: number) {
     pressCard: () => canvas.takeUndoSnapshot(),
     takeNote: () => void canvas.saveCardText(note, `记${step}`),
     instruct: () => canvas.setNodePrompt(film, `下次${step}`),
+    runOther: () => void generate(canvas, picture),
+    pressAgain: () => void (isSubmitting() && generate(canvas, film)),
+    useOtherMarket() {
+      there ??= computer.beginToOpen(line.client, { clock }, 'crossBorder');
+      void there.reload();
+      void there.patchNode(note, { title: `名${step}` });
+      isAway = true;
+    },
   };
   const changes = {
     write: () => void canvas.saveCardText(oneOf([text, otherText]), `字${step}`),
@@ -169,14 +269,15 @@ async function workUntilPress(seed: number) {
     for (let left = steps; left >= 1; left -= 1) {
       step += 1;
       const name = oneOf(Object.keys(hands));
-      const isSubmitting = canvas.document.getState().submittingNodeIds.has(film);
-      story.push(`${step} ${name}${name in changes ? (isSubmitting ? ' meanwhile' : ' afterwards') : ''}`);
+      story.push(`${step} ${name}${name in changes ? (isSubmitting() ? ' meanwhile' : ' afterwards') : ''}`);
+      comeBack();
       hands[name]?.();
       await line.settle();
       for (let replies = random() * 4; replies > 1; replies -= 1) await line.letGo();
     }
   }
   await work(1 + random() * 8);
+  comeBack();
   return { random, work, others, story };
 }
 
@@ -191,23 +292,35 @@ async function playSeller(seed: number): Promise<void> {
   const own = random() < 0.7 ? [addressOf('own.png')] : [];
   if (own.length > 0) addPhoto();
   void generate(canvas, film);
+  const lossRate = random() < 0.5 ? 0.3 : 0;
+  lossOf = (method) => {
+    if (method === 'runCanvasNode' || random() >= lossRate) return undefined;
+    story.push(`    The reply to ${method} is lost`);
+    return 'reply';
+  };
   const hands = random() < 0.4 ? others : undefined;
   await work(random() * 8, hands);
   arrive();
   story.push('His photo has arrived');
   await work(random() * 12, hands);
+  lossOf = () => undefined;
+  const isRestarting = random() < 0.1;
+  if (isRestarting) canvas = await line.open(computer.restart(line.client, { clock }));
   await line.letAllGo();
   const told = `${story.join('\n')}\n${noticeOf(canvas)}\n`;
-  const asPressed = [...fed, ...own].toSorted();
-  const has = (when: string) => story.slice(before).some((one) => one.endsWith(when));
-  if (paid().length > 0 || !(has('meanwhile') || has('afterwards'))) expect(paid(), told).toEqual([asPressed]);
-  if (paid().length > 0 || has('afterwards')) return;
-  // His photo feeds the film or waits in its composer.
+  const has = (what: string) => story.slice(before).some((one) => one.endsWith(what));
+  const hasChanged = has('meanwhile') || has('afterwards');
+  const isDisturbed = has('useOtherMarket') || has('is lost') || isRestarting;
+  if (paid().length > 0 || !(hasChanged || isDisturbed)) expect(paid(), told).toEqual([[...fed, ...own].toSorted()]);
+  if (paid().length > 0 || has('afterwards') || isRestarting) return;
+  void canvas.reload();
+  await line.letAllGo();
+  const ofHis = (sources: readonly string[]) => sources.filter((source) => own.includes(source));
+  expect([...ofHis(feeding()), ...waiting()].toSorted(), told).toEqual(own);
   await generateNow();
-  const ownPaid = paid().map((sources) => sources.filter((source) => source === addressOf('own.png')));
-  expect(ownPaid, `${told}${noticeOf(canvas)}\n`).toEqual([own]);
+  expect(paid().map(ofHis), `${told}${noticeOf(canvas)}\n`).toEqual([own]);
 }
 
 test('whoever presses 生成 and works on pays for what fed the film at the press, or for nothing', async () => {
-  for (let seed = 1; seed <= 100; seed += 1) await playSeller(seed);
+  for (let seed = 1; seed <= 200; seed += 1) await playSeller(seed);
 });

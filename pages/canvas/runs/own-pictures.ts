@@ -2,7 +2,7 @@ import type { Fields } from '../../core/base/read-first.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { feedingIds } from '../document/document-state.ts';
+import { feedingIds, isSame } from '../document/document-state.ts';
 import { feedsAsBefore } from '../document/node-reading.ts';
 import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { workflowImageModel } from '../settings/spec-options.ts';
@@ -30,14 +30,11 @@ interface OwnPictureParts {
  */
 export function createOwnPictures({ document, changes, upload }: OwnPictureParts) {
   const { state, keyOf } = document;
-  const prepared = new Map<string, PreparedReference>();
-  const known = (nodeId: string, { id }: Reference) => prepared.get(`${nodeId}:${id}`);
+  /** By the ids of the cards that they are for, and their own. */
+  const prepared = new Map<string, Map<string, PreparedReference>>();
+  const known = (nodeId: string, { id }: Reference) => prepared.get(nodeId)?.get(id);
 
   const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
-  function showLinked(nodeId: string, ids: readonly string[]): void {
-    const { linkedReferenceImageIds: linked } = state.getState();
-    document.show({ linkedReferenceImageIds: { ...linked, [nodeId]: ids } });
-  }
 
   /** As the canvas has them, by their keys. */
   const sourcesOf = (nodeId: string) =>
@@ -55,6 +52,23 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
     return now !== undefined && feedsAsBefore(card, now);
   };
 
+  /** Those that feed their card don't wait in its composer. */
+  function showLinked(): void {
+    const linked: Record<string, readonly string[]> = {};
+    for (const [nodeId, pictures] of prepared) {
+      const sources = sourcesOf(nodeId);
+      const isLinked = ({ card, isSaved }: PreparedReference) => isSaved && card && isFedBy(sources, card);
+      const ids = [...pictures].filter(([, picture]) => isLinked(picture)).map(([id]) => id);
+      if (ids.length > 0) linked[nodeId] = ids;
+    }
+    if (!isSame(linked, state.getState().linkedReferenceImageIds)) document.show({ linkedReferenceImageIds: linked });
+  }
+
+  // Undo takes their lines away and redo brings them back, and so may a reading of the canvas.
+  state.subscribe(({ nodes, edges }, before) => {
+    if (nodes !== before.nodes || edges !== before.edges) showLinked();
+  });
+
   return {
     linkedIds,
 
@@ -66,7 +80,9 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
       if (model === workflowImageModel && !uploaded.assetId) {
         throw new Error('参考图缺少当前账号的上传证明，请重新上传');
       }
-      prepared.set(`${nodeId}:${reference.id}`, { ...uploaded, file });
+      // The canvas may have changed elsewhere meanwhile, and what is put on it next would be refused.
+      document.forgetRevision();
+      prepared.set(nodeId, new Map(prepared.get(nodeId)).set(reference.id, { ...uploaded, file }));
     },
 
     /** A picture whose card has gone since the last attempt, or shows something else by now, gets another one. */
@@ -93,7 +109,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
         own.card = document.heldNode(id) ?? own.card;
       }
       if (!(await changes.addEdge(id, node.id, 'reference'))) throw new Error('参考图关联失败，尚未生成');
-      showLinked(node.id, [...new Set([...linkedIds(node.id), reference.id])]);
+      showLinked();
     },
 
     /**
@@ -102,10 +118,12 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
      */
     noteSources(nodeId: string, references: readonly Reference[]): () => boolean {
       const { nodeById } = state.getState();
-      const earlierKeys = cardsOf(nodeId, references).map(({ id }) => keyOf(id));
       let noted: readonly CanvasNode[] = [];
       void document.turn(async () => {
-        noted = [...sourcesOf(nodeId)]
+        const sources = sourcesOf(nodeId);
+        const earlier = cardsOf(nodeId, references).filter((card) => isFedBy(sources, card));
+        const earlierKeys = earlier.map(({ id }) => keyOf(id));
+        noted = [...sources]
           .filter(([key]) => !earlierKeys.includes(key))
           // A text shows at once, and is sent a second time when the first try fails.
           .map(([key, node]) => (node.type === 'markdown' && (nodeById.get(node.id) ?? nodeById.get(key))) || node);
@@ -119,16 +137,9 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
 
     /** Nothing was ordered. Pictures that don't feed the card any more wait in its composer again. */
     async takeBack(nodeId: string, references: readonly Reference[]): Promise<void> {
-      const linked = references.filter(({ id }) => linkedIds(nodeId).includes(id));
-      if (linked.length === 0) return;
+      if (!references.some(({ id }) => linkedIds(nodeId).includes(id))) return;
       // Undo may still be taking their lines away.
-      await document.turn(async () => {
-        const sources = sourcesOf(nodeId);
-        const isLost = (reference: Reference) => !cardsOf(nodeId, [reference]).some((card) => isFedBy(sources, card));
-        const lostIds = linked.filter(isLost).map(({ id }) => id);
-        const ids = linkedIds(nodeId).filter((id) => !lostIds.includes(id));
-        showLinked(nodeId, ids);
-      });
+      await document.turn(async () => showLinked());
     },
   };
 }
