@@ -123,6 +123,16 @@ test('whoever looks through the models finds the length and the sound of his fil
   expect(cardOf(canvas, film).editor_state).toMatchObject(whole);
 });
 
+test('whoever has ordered a shorter film from one model gets none that is longer and dearer from the next', async () => {
+  await canvas.placeScript(film, scriptOf([]));
+  for (const model of ['video_minimax_h3', 'video_google_omni']) {
+    canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
+    await canvas.pickNodeModel(model);
+    expect(canvas.draftOf(cardOf(canvas, film)).payload.params.duration_seconds).toBe(10);
+    await canvas.runSelectedNode();
+  }
+});
+
 test('what the model can’t take is named and left out, also photos beside those that the card has', async () => {
   canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
   await canvas.pickNodeModel('video_minimax_h3');

@@ -81,8 +81,10 @@ export function createDrafts({ store, document, changes, preparation, prompts, s
   }
 
   const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
-    await preparation.submitGeneration(nodeId, form, images);
+    const isOrdered = await preparation.submitGeneration(nodeId, form, images);
     prompts.settle(nodeId);
+    const draft = store.getState().drafts[keyOf(nodeId)];
+    if (isOrdered && draft?.wished) setDraft(nodeId, { ...draft, wished: undefined });
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
