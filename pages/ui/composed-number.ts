@@ -11,6 +11,9 @@ const withDecimalPoint = (text: string): string => text.replaceAll('。', '.');
 /** As if it came from the keyboard: at the caret, or in place of what is marked. */
 const type = (text: string) => document.execCommand('insertText', false, text);
 
+/** Whether the mouse ends the composition. If anything stayed marked here then, the pressed field would get no caret. */
+const isPressed = () => document.querySelector(':active') !== null;
+
 const digits = '[\\d０-９零〇一二三四五六七八九]*';
 const numberText = new RegExp(`^[-+]?${digits}[.．]?${digits}$`);
 
@@ -36,6 +39,10 @@ export function useComposedNumber() {
       event.preventDefault();
       typeNumber(event.currentTarget, event.data);
     },
+    onPaste(event) {
+      // The library would read the number up to there only.
+      if (event.clipboardData.getData('text').includes('。')) event.preventBaseUIHandler();
+    },
     onCompositionStart({ currentTarget: { value, selectionStart, selectionEnd } }: Composing) {
       before.current = { text: value, marked: [selectionStart ?? 0, selectionEnd ?? 0] };
     },
@@ -52,12 +59,16 @@ export function useComposedNumber() {
       input.value = text;
       input.setSelectionRange(...marked);
       typeNumber(input, data);
+      if (isPressed()) input.setSelectionRange(input.value.length, input.value.length);
     },
   } satisfies NumberInput;
 }
 
-/** For fields of `type="number"`, which leave out 。 and don't say what is marked. */
-export const withPointTyped = (text: ReturnType<typeof useComposedText>) => ({
+/**
+ * For fields of `type="number"`, which leave out 。 and don't say what is marked. Where a word of which nothing comes has left
+ * the field empty, its number is back, and marked.
+ */
+export const withPointTyped = (number: string, text: ReturnType<typeof useComposedText>) => ({
   ...text,
   onBeforeInput(event: InputEvent<HTMLInputElement>) {
     if (!event.data.includes('。')) return;
@@ -65,7 +76,11 @@ export const withPointTyped = (text: ReturnType<typeof useComposedText>) => ({
     type(withDecimalPoint(event.data));
   },
   onCompositionEnd(event: Composing) {
+    const input = event.currentTarget;
+    const isEmptied = input.value === '';
+    if (isEmptied) input.value = number;
     text.onCompositionEnd(event);
+    if (isEmptied && !isPressed()) input.select();
     if (event.data === '。') type('.');
   },
 });

@@ -155,6 +155,7 @@ test.each<[what: string, type: () => Promise<unknown>, number: number]>([
 test.each([
   ['is inserted', () => choose('。')],
   ['is composed', () => compose('。').then(() => choose('。'))],
+  ['is pasted', () => navigator.clipboard.writeText('。').then(() => userEvent.paste())],
 ])('a Chinese full stop that %s is the decimal point of every number', async (_how, type) => {
   render(
     <Form start={{ speed: 1, total: '' }}>
@@ -174,6 +175,46 @@ test.each([
     await keyboard('2');
   }
   await expect.element(page.getByText('1.2 1.2')).toBeVisible();
+});
+
+test('an amount stays, and stays marked, when nothing comes of a word that is composed over it', async () => {
+  render(
+    <Form start="100">{(text, set) => <TextField label="总额度" type="number" value={text} onChange={set} />}</Form>,
+  );
+  const field = page.getByLabelText('总额度');
+  await userEvent.tripleClick(field);
+  await compose('s', 'sa', 's', '');
+  await expect.element(field).toHaveValue(100);
+  await compose('s', 'sh');
+  await choose('山');
+  await expect.element(field).toHaveValue(100);
+  await keyboard('2');
+  await expect.element(field).toHaveValue(2);
+});
+
+test.each(['语速', '总额度'])('letters that are left standing in %s keep no key from the next field', async (label) => {
+  render(
+    <Form start={{ speed: 5, total: '5', name: '' }}>
+      {({ speed, total, name }, set) => (
+        <>
+          <NumberField label="语速" value={speed} onChange={(next) => set({ speed: next, total, name })} />
+          <TextField
+            label="总额度"
+            type="number"
+            value={total}
+            onChange={(next) => set({ speed, total: next, name })}
+          />
+          <TextField label="名称" value={name} onChange={(next) => set({ speed, total, name: next })} />
+          <output>{`${speed} ${total} ${name}`}</output>
+        </>
+      )}
+    </Form>,
+  );
+  await userEvent.tripleClick(page.getByLabelText(label));
+  await compose('b', 'be');
+  await page.getByLabelText('名称').click();
+  await keyboard('cup');
+  await expect.element(page.getByText('5 5 cup')).toBeVisible();
 });
 
 test('the wheel scrolls the page and leaves the number under it alone', async () => {

@@ -71,6 +71,6 @@ export function SearchField({ className, ...rest }: Omit<TextFieldProps, keyof F
 
 function Input({ value, onChange, size, ...rest }: Omit<TextFieldProps, keyof FieldProps>) {
   const text = useComposedText(value, onChange);
-  const typed = rest.type === 'number' ? withPointTyped(text) : text;
+  const typed = rest.type === 'number' ? withPointTyped(value, text) : text;
   return <input {...rest} {...typed} className={s.control} data-size={size} />;
 }
