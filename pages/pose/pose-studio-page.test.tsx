@@ -71,7 +71,7 @@ test('the pose library asks before it drops newly ticked poses, and 取消 goes 
   await expect.element(library).not.toBeInTheDocument();
 });
 
-test('while a slow folder is being read another one can be chosen', async () => {
+test('while a slow folder is being read another one can be chosen, and a single photo asks for what it lacks', async () => {
   const { api } = posePage();
   const session = { access_token: 't', actor_user_id: 9 };
   beginAccountScope(session);
@@ -86,8 +86,9 @@ test('while a slow folder is being read another one can be chosen', async () => 
     </Layer>,
   );
   await page.getByText('文件夹批量', { exact: true }).click();
-  const input = page.getByLabelText('选择模特图文件夹').element() as HTMLInputElement;
+  const inputOf = () => page.getByLabelText('选择模特图文件夹').element() as HTMLInputElement;
   const bring = (...names: string[]) => {
+    const input = inputOf();
     const picked = new DataTransfer();
     for (const name of names) picked.items.add(new File([name], name, { type: 'image/png' }));
     input.files = picked.files;
@@ -95,8 +96,12 @@ test('while a slow folder is being read another one can be chosen', async () => 
   };
   bring('慢.png');
   await expect.element(page.getByText('读取中')).toBeVisible();
+  await page.getByText('单张模特图', { exact: true }).click();
+  await expect.element(page.getByText('请先选择模特图片')).toBeVisible();
+  await page.getByText('文件夹批量', { exact: true }).click();
+  await expect.element(page.getByText('请先选择含模特图的文件夹')).not.toBeInTheDocument();
   const opened = vi.fn((event: Event) => event.preventDefault());
-  input.addEventListener('click', opened);
+  inputOf().addEventListener('click', opened);
   await page.getByRole('button', { name: '选择文件夹' }).click();
   expect(opened).toHaveBeenCalledOnce();
   bring('甲.png', '乙.png');

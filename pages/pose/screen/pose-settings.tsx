@@ -95,8 +95,9 @@ function PictureCount({ work, view }: PoseParts) {
 /** What keeps the next run from starting, and what became of the last action. */
 function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean }) {
   const { notice, busy, capabilities, capabilitiesLoading, capabilitiesFailed } = view;
-  // A folder that is being read would be asked for once more.
-  const isIdle = isSignedIn && !busy && !view.folderReading;
+  // It would be asked for once more.
+  const isReadingFolder = view.mode === 'image' && view.folderMode && view.folderReading;
+  const isIdle = isSignedIn && !busy && !isReadingFolder;
   // The other modes are only checked now, and would be called unready.
   const isChecking = capabilitiesLoading && view.mode !== 'image';
   const blocked = isIdle && !isChecking ? work.blockingMessage() : '';
