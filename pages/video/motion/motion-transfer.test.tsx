@@ -28,4 +28,5 @@ test('of two films that are dropped together the first is taken, and another one
   await expect.element(shown).toHaveAccessibleName('动作视频 a.mp4');
   await drop(shown.element(), ['film.mp4']);
   await expect.element(shown).toHaveAccessibleName('动作视频 film.mp4');
+  await expect.element(page.getByText('格式不支持，已略过 1 个文件')).not.toBeInTheDocument();
 });

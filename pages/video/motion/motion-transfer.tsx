@@ -61,8 +61,8 @@ export function MotionTransfer(props: MotionTransferProps) {
           </Message>
           <MotionVideoField
             draft={draft}
-            // The film's length comes a moment later, and would end what speaks of the form.
-            tell={(sentence, hasFailed) => notice.tell(sentence, hasFailed, { fields: [] })}
+            // Of the film alone: its length comes a moment later, and would end what speaks of the whole form.
+            tell={(sentence, hasFailed) => notice.tell(sentence, hasFailed, { fields: ['video'] })}
             onChange={change}
           />
           <MotionReferences

@@ -49,7 +49,7 @@ export function useMotionButton(
 ) {
   const [lock] = useState({ locked: false });
   const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
-  const notice = useNotice(choices);
+  const notice = useNotice({ ...choices, video: choices.draft.video });
   const running = useStoredTasks('motion_transfer', businessMode).filter(isTaskRunning);
   const listed = () => pageTasks('motion_transfer', businessMode);
   const orders = useLastOrders(() => ordersOfTasks(listed(), ({ details }) => details?.film));
