@@ -188,8 +188,12 @@ test('before a new batch makes again what there is, the seller reads so', async 
   expect([computer.sent.length, warning(later)]).toEqual([5, '']);
 });
 
-test('who raises the counts pays for what is missing only, and reads nothing else', async () => {
+test.each([
+  ['', false],
+  [' and wants no pose twice', true],
+])('who raises the counts%s pays for what is missing only, and reads nothing else', async (_wish, avoidsPoses) => {
   const page = await openPage();
+  page.setAvoidDuplicatePoses(avoidsPoses);
   await page.arrange(2, 2, 1, { model: 'image_gpt' });
   await page.submit();
   for (const each of [2, 4]) {

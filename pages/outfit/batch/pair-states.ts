@@ -86,7 +86,7 @@ export function remadePieces(form: OutfitForm, pending: readonly StoredGeneratio
  * takes no model a second time before all others have come.
  */
 function keptOf(garmentId: string, form: OutfitForm, running: readonly Task[]): readonly Task[] {
-  const { models, quantities, avoidDuplicatePoses } = form;
+  const { models, quantities, avoidDuplicatePoses, poseGroups } = form;
   const rounds = (quantities[garmentId] ?? 0) / Math.max(models.length, 1);
   const pairsOf = (count: number) =>
     Array.from({ length: count }, (_, round) =>
@@ -94,10 +94,12 @@ function keptOf(garmentId: string, form: OutfitForm, running: readonly Task[]): 
     ).flat();
   const ofPiece = running.filter(({ details }) => details?.outfitGarmentId === garmentId);
   const ids = ofPiece.map(({ details }) => details?.outfitPairId ?? '');
-  // After the first round the poses may decide who comes next.
-  const sure = pairsOf(avoidDuplicatePoses ? Math.min(Math.floor(rounds), 1) : Math.floor(rounds));
+  // Where only some models share a pose, the poses decide who comes after the first round.
+  const poses = new Set(models.map(({ id }) => poseGroups[id]?.group || id)).size;
+  const isInTurn = !avoidDuplicatePoses || poses === models.length || poses === 1;
+  const sure = pairsOf(isInTurn ? Math.floor(rounds) : Math.min(Math.floor(rounds), 1));
   const hasAll = ids.every((id) => sure.includes(id));
-  const hasNothingElse = !avoidDuplicatePoses && pairsOf(Math.ceil(rounds)).every((id) => ids.includes(id));
+  const hasNothingElse = isInTurn && pairsOf(Math.ceil(rounds)).every((id) => ids.includes(id));
   return hasAll || hasNothingElse ? ofPiece : [];
 }
 
