@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { messageForSeller } from '../../api/error-texts/message-for-seller.ts';
 import { movedFile } from '../../api/uploads/moved-file.fixture.ts';
+import { beginAccountScope } from '../../base/account-scope.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
 import { collapseRetryPhrases, uploadErrorDetail } from './upload-error-text.ts';
 import { uploadedUrlFromResponse, uploadFiles } from './upload-files.ts';
@@ -63,6 +64,13 @@ test('files become addresses in their order; settings are read once a minute', a
   vi.setSystemTime(Date.now() + minute);
   await uploadFiles(service, files);
   expect(service.fetchUploadConfig).toHaveBeenCalledTimes(2);
+});
+
+test('after a sign-out none of the photos that follow is sent', async () => {
+  const service = serviceWith({});
+  service.uploadToOss.mockImplementationOnce(async () => void beginAccountScope());
+  await expect(uploadFiles(service, [fileOf('a.png'), fileOf('b.png')])).rejects.toThrow('账号已切换');
+  expect(service.uploadToOss).toHaveBeenCalledOnce();
 });
 
 const onlyPng = { data: { allowed_extensions: ['.PNG'], max_bytes: 1000 } };

@@ -3,10 +3,12 @@ import { withKnownEnding } from '../../api/uploads/sent-file.ts';
 import { pageUploadConfig } from '../../api/uploads/settings.ts';
 import { uploadMaterialFile } from '../../api/uploads/upload-material.ts';
 import { uploadNamed } from '../../api/uploads/upload-named.ts';
+import { currentAccountScope } from '../../base/account-scope.ts';
 import { isHttpUrl } from '../../base/http-url.ts';
 import { inBothSpellings } from '../../base/read-first.ts';
 import { Refusal } from '../../base/refusal.ts';
 import { replyText, responseRecord, stringFromResponse } from '../../base/reply-readers.ts';
+import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { fileRulesOf } from './file-rules.ts';
 import { prepareUploadFile } from './shrink-image.ts';
 import { refuseUnreadablePictures } from './unreadable-pictures.ts';
@@ -50,11 +52,16 @@ export async function uploadFiles(
   { includeAssetIds = false } = {},
 ): Promise<string[] | UploadedFile[]> {
   if (files.length === 0) return [];
+  const account = currentAccountScope();
   const isFree = freeRoles.has(role);
   if (!isFree) await refuseUnreadablePictures(files);
   const upload = role === 'recharge_proof' ? proofUpload(client) : await materialUpload(client, role);
   const uploaded: UploadedFile[] = [];
-  for (const file of files) uploaded.push(await uploadNamed(file, () => upload(file)));
+  for (const file of files) {
+    // The line belongs to whoever signs in next.
+    refuseUnless(isFree || currentAccountScope() === account, '账号已切换，原操作已停止');
+    uploaded.push(await uploadNamed(file, () => upload(file)));
+  }
   if (includeAssetIds) return uploaded;
   const addresses = uploaded.map(({ url }) => url);
   // Any other address is left out of the request, and the pictures that are paid for show an invented product.
