@@ -185,6 +185,25 @@ test.each<[what: string, work: () => Promise<unknown>]>([
   expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
 });
 
+test('whoever presses Ctrl+Z as he reads that nothing was ordered finds his photo in the composer', async () => {
+  addPhoto();
+  canvas.takeUndoSnapshot();
+  void generate(canvas, film);
+  void canvas.saveCardText(text, '蓝色杯子');
+  arrive();
+  await line.settle();
+  while (waiting().length > 0) {
+    canvas.moveNodes(new Map([[note, {}]]));
+    await line.letGo();
+  }
+  // The run waits for the places, and this for the run.
+  void canvas.patchNode(note, { title: '备忘' });
+  while (noticeOf(canvas) !== changed) await line.letGo();
+  void canvas.undoCanvas();
+  await line.letAllGo();
+  expect([paid(), waiting()]).toEqual([[], [addressOf('own.png')]]);
+});
+
 test('a photo that got another picture on the board waits in the composer again, and both feed the film', async () => {
   addPhoto();
   arrive();
@@ -240,7 +259,6 @@ async function workUntilPress(seed: number) {
     takeNote: () => void canvas.saveCardText(note, `记${step}`),
     instruct: () => canvas.setNodePrompt(film, `下次${step}`),
     runOther: () => void generate(canvas, picture),
-    pressAgain: () => void (isSubmitting() && generate(canvas, film)),
     useOtherMarket() {
       there ??= computer.beginToOpen(line.client, { clock }, 'crossBorder');
       void there.reload();
@@ -291,7 +309,8 @@ async function playSeller(seed: number): Promise<void> {
   const before = story.length;
   const own = random() < 0.7 ? [addressOf('own.png')] : [];
   if (own.length > 0) addPhoto();
-  void generate(canvas, film);
+  // A double click.
+  for (const _ of 'ab') void generate(canvas, film);
   const lossRate = random() < 0.5 ? 0.3 : 0;
   lossOf = (method) => {
     if (method === 'runCanvasNode' || random() >= lossRate) return undefined;

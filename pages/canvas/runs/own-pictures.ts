@@ -52,12 +52,13 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
     return now !== undefined && feedsAsBefore(card, now);
   };
 
-  /** Those that feed their card don't wait in its composer. */
+  /** Those that feed their card don't wait in its composer. What undo hides feeds nothing: its line is about to go. */
   function showLinked(): void {
     const linked: Record<string, readonly string[]> = {};
     for (const [nodeId, pictures] of prepared) {
       const sources = sourcesOf(nodeId);
-      const isLinked = ({ card, isSaved }: PreparedReference) => isSaved && card && isFedBy(sources, card);
+      const isLinked = ({ card, isSaved }: PreparedReference) =>
+        isSaved && card && document.nodeOf(card.id) && isFedBy(sources, card);
       const ids = [...pictures].filter(([, picture]) => isLinked(picture)).map(([id]) => id);
       if (ids.length > 0) linked[nodeId] = ids;
     }
