@@ -70,6 +70,8 @@ export function useComposedNumber() {
  */
 export const withPointTyped = (number: string, text: ReturnType<typeof useComposedText>) => ({
   ...text,
+  // As a text, 1 would take the place of 1.0 before the next digit is typed.
+  value: text.value === '' ? '' : Number(text.value),
   onBeforeInput(event: InputEvent<HTMLInputElement>) {
     if (!event.data.includes('。')) return;
     event.preventDefault();

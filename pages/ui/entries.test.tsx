@@ -192,6 +192,19 @@ test('an amount stays, and stays marked, when nothing comes of a word that is co
   await expect.element(field).toHaveValue(2);
 });
 
+test('a number keeps the zero behind its point while the next digit is typed', async () => {
+  render(
+    <Form start={1}>
+      {(seconds, set) => (
+        <TextField label="时长" type="number" value={String(seconds)} onChange={(text) => set(Number(text))} />
+      )}
+    </Form>,
+  );
+  await userEvent.tripleClick(page.getByLabelText('时长'));
+  await keyboard('1.05');
+  await expect.element(page.getByLabelText('时长')).toHaveValue(1.05);
+});
+
 test.each(['语速', '总额度'])('letters that are left standing in %s keep no key from the next field', async (label) => {
   render(
     <Form start={{ speed: 5, total: '5', name: '' }}>
