@@ -111,7 +111,12 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
       const { jobs } = await runPoseFolderBatch({
         plan,
         files: folderPhotos,
-        store: folders,
+        store: {
+          save(batch) {
+            // After the next sign-in the seller may have given it up, or gone on with it.
+            if (isWanted()) folders.save(batch);
+          },
+        },
         api: apiClient,
         pending,
         capabilities,

@@ -742,6 +742,29 @@ describe('a folder', () => {
     expect(page.sent.poses).toEqual([]);
   });
 
+  it("that was given up after a new sign-in doesn't come back with the uploads of the earlier one", async () => {
+    const work = await open();
+    const upload = page.api.uploadPoseAsset;
+    const uploads: (() => void)[] = [];
+    page.api.uploadPoseAsset = async (...picture) => {
+      await new Promise<void>((go) => uploads.push(go));
+      return upload(...picture);
+    };
+    const run = begin(work);
+    await expect.poll(() => uploads).toHaveLength(2);
+    work.end();
+    page.api.uploadPoseAsset = upload;
+    const again = await open();
+    await again.startNewFolderBatch();
+    uploads[0]?.();
+    await settled();
+    await begin(again, more);
+    expect(page.sent.poses).toHaveLength(8);
+    uploads[1]?.();
+    await run;
+    expect(stored().jobs.map(({ status }) => status)).toEqual(Array(8).fill('accepted'));
+  });
+
   it('is done once the job whose reply was lost is found, also after a restart', async () => {
     const work = await open();
     page.answers.reply = () => (page.sent.poses.length === 4 ? Promise.reject(lostReply()) : Promise.resolve());
