@@ -64,6 +64,8 @@ export interface StoredGenerationTask {
   readonly saveAs?: SaveAs;
   readonly createdAt?: string;
   readonly updatedAt?: string;
+  /** When its request left, which may be long after the record was written. Earlier versions don't tell. */
+  readonly leftAt?: string;
   /** The service's id, once it accepted the work. */
   readonly taskId?: string;
   readonly estimatedPoints?: string | number;

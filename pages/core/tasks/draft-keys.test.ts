@@ -42,4 +42,6 @@ test('a sent draft says why it is not sent again, also when only its pictures ar
   // Its reply got lost, which nobody may ever find out.
   const lost = draft('3', { generationSubmissionState: 'unknown', createdAt: new Date(0).toISOString() }, 'lost');
   expect(sentDraftText([lost], 'lost')).toBe('这份任务正在处理，结果会自动更新。改动任一设置可重新提交，会重新扣点');
+  const sentLater = { ...lost, id: '4', leftAt: new Date().toISOString() };
+  expect(sentDraftText([lost, sentLater], 'lost')).toBe('这份任务正在处理，结果会自动更新');
 });

@@ -23,7 +23,7 @@ export function fileSignature(file: Partial<Pick<File, 'name' | 'size' | 'lastMo
 
 type DraftTask = Pick<
   StoredGenerationTask,
-  'details' | 'taskId' | 'generationSubmissionState' | 'status' | 'createdAt'
+  'details' | 'taskId' | 'generationSubmissionState' | 'status' | 'createdAt' | 'leftAt'
 >;
 
 export function tasksOfDraft<Task extends DraftTask>(tasks: readonly Task[], draftKey: string): Task[] {

@@ -6,13 +6,15 @@ const replyLimitMs = 20 * 60_000;
 
 export const mayStillCome = (waitedMs: number): boolean => waitedMs < replyLimitMs;
 
-type SentOrder = Pick<StoredGenerationTask, 'taskId' | 'createdAt' | 'generationSubmissionState'>;
+type SentOrder = Pick<StoredGenerationTask, 'taskId' | 'createdAt' | 'leftAt' | 'generationSubmissionState'>;
+
+/** How long a sent order has had for its reply. */
+export const waitedFor = ({ leftAt, createdAt = '' }: SentOrder, now: number): number =>
+  now - Date.parse(leftAt ?? createdAt);
 
 /** May have left, and the service hasn't been found to have it in all that time: the same may be ordered once more. */
-export const isLostForLong = (
-  { taskId, createdAt, generationSubmissionState: state }: SentOrder,
-  now: number,
-): boolean => !taskId && state === 'unknown' && !mayStillCome(now - Date.parse(createdAt ?? ''));
+export const isLostForLong = (order: SentOrder, now: number): boolean =>
+  !order.taskId && order.generationSubmissionState === 'unknown' && !mayStillCome(waitedFor(order, now));
 
 /**
  * Why an order isn't sent again while nobody knows what became of it. That may stay open for good, so in the end the seller
@@ -28,13 +30,13 @@ export function repeatRefusal(reason: string, waitedMs: number, way = '改动任
  */
 export function openOrderText(
   reason: string,
-  open: readonly Pick<StoredGenerationTask, 'taskId' | 'createdAt' | 'status'>[],
+  open: readonly (SentOrder & Pick<StoredGenerationTask, 'status'>)[],
   now = Date.now(),
 ): string {
   if (open.some(isUnsaved)) return '保存图片后可再次生成';
-  const [lost] = open;
-  const isLost = lost && !open.some(({ taskId }) => taskId);
-  return isLost ? repeatRefusal(reason, now - Date.parse(lost.createdAt ?? '')) : reason;
+  const isLost = open.length > 0 && !open.some(({ taskId }) => taskId);
+  // What was left unsent at first has left later.
+  return isLost ? repeatRefusal(reason, Math.min(...open.map((order) => waitedFor(order, now)))) : reason;
 }
 
 /** How the things stand that the next press would order, by the last requests of each (`last-orders.ts`). */

@@ -15,6 +15,7 @@ type Task = Pick<
   | 'taskId'
   | 'generationSubmissionState'
   | 'createdAt'
+  | 'leftAt'
 >;
 type Allocation = Pick<OutfitForm, 'pairs' | 'settings'>;
 

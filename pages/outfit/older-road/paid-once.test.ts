@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { outfitComputer, taskIdOf } from '../outfit-page.fixture.ts';
+import { outfitComputer, taskIdOf, unknownRequest } from '../outfit-page.fixture.ts';
 import { buildOutfitTaskRecord } from '../outfit-task.ts';
 import { outfitPair } from '../pairs.ts';
 import { createOutfitLegacyWorkflow } from './workflow.ts';
@@ -290,6 +290,24 @@ test('what an earlier start has left comes to its end; what it never sent waits 
   await later.submit(5);
   await passMinutes(computer, 1);
   expect(counts(computer)).toEqual([7, 7]);
+});
+
+test('a request that is sent long after it was written down holds its pair for as long as any other', async () => {
+  const computer = outfitComputer();
+  const road = openRoad(computer);
+  computer.answers.submitOlder = () => {
+    throw transportError('network_error');
+  };
+  computer.answers.lookUpOlder = () => unknownRequest;
+  await road.operations.beginQuote(async () => pictures(computer, 1));
+  await computer.pass(25 * 60_000);
+  await computer.passWhile(road.operations.confirmQuote());
+  await road.submit(1);
+  const refused = '此模型与配对已有处理中任务，系统会继续查询，不能重复提交';
+  expect([road.view().message, computer.sent.length]).toEqual([refused, 1]);
+  await computer.pass(20 * 60_000);
+  await road.submit(1);
+  expect(computer.sent).toHaveLength(2);
 });
 
 test('giving up a batch that is being sent stops it before its next request', async () => {

@@ -59,6 +59,7 @@ export async function submitOutfitLegacyRequest(
       generationSubmissionState: 'unknown',
       status: '提交中',
       message: '正在提交',
+      leftAt: new Date(run.clock.now()).toISOString(),
       details,
     });
     hasLeft = true;

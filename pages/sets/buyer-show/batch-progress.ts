@@ -4,7 +4,7 @@ import type { Clock } from '../../core/tasks/clock.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { ImageRequestEvent, ImageRequestState } from '../../core/tasks/image-requests/request-events.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
-import { mayStillCome } from '../../core/tasks/repeated-order.ts';
+import { isLostForLong } from '../../core/tasks/repeated-order.ts';
 import { type BatchRows, type RowChanges, waiting } from './batch-rows.ts';
 
 /** States in which only the next answer of the service shows how it goes on. */
@@ -39,24 +39,12 @@ function rowOfRecord(task: StoredGenerationTask): RowChanges {
 export function createBatchProgress(rows: BatchRows, { now }: Pick<Clock, 'now'>) {
   /** By request: why nobody can say at the moment how far it is. */
   const interrupted = new Map<string, string>();
-  /** By request: since when it has no reply. Its record is older: all photos are uploaded before the first one leaves. */
-  const unansweredSince = new Map<string, number>();
-
-  function isLostForLong({ id, taskId, generationSubmissionState: state }: StoredGenerationTask): boolean {
-    if (taskId || state !== 'unknown') {
-      unansweredSince.delete(id);
-      return false;
-    }
-    const since = unansweredSince.get(id) ?? now();
-    unansweredSince.set(id, since);
-    return !mayStillCome(now() - since);
-  }
 
   function stateOf(task: StoredGenerationTask): RowChanges {
     const state = rowOfRecord(task);
     const isOpen = ['提交中', '生成中', '等待恢复'].includes(state.status ?? '');
     // The request may still turn up, so the row itself is never ordered anew.
-    const isLost = isLostForLong(task) && isOpen;
+    const isLost = isOpen && isLostForLong(task, now());
     const message = isLost ? '重新上传这张商品图可再次提交，会重新扣点' : interrupted.get(task.id);
     return message && isOpen ? { status: '等待恢复', message } : state;
   }

@@ -1,7 +1,7 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
-import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
+import { repeatRefusal, waitedFor } from '../../core/tasks/repeated-order.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 
 /** What becomes of a press for an order that was placed before. */
@@ -31,11 +31,11 @@ export function repetitionOf(
   );
   const earlier = placed.find(isTaskRunning) ?? placed[0];
   if (!earlier) return { kind: 'new' };
-  const { id, taskId, generationSubmissionState: state, createdAt = '' } = earlier;
+  const { id, taskId, generationSubmissionState: state } = earlier;
   if (isTaskRunning(earlier)) {
     const isOpen = !taskId && state === 'unknown';
     const message = isOpen
-      ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', now - Date.parse(createdAt))
+      ? repeatRefusal('上次提交的结果正在核对，不会重复扣点，请稍候', waitedFor(earlier, now))
       : `${publicTaskCode(taskId ?? '') || '同样的任务'}正在生成，完成后会自动保存`;
     return { kind: 'running', id, message };
   }

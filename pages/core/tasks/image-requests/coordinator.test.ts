@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { type AccountScopeSnapshot, beginAccountScope } from '../../base/account-scope.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { pageClock } from '../clock.ts';
+import { isLostForLong } from '../repeated-order.ts';
 import { memoryStorage } from '../store/memory-storage.fixture.ts';
 import { createImageRequestCoordinator } from './coordinator.ts';
 import { imageService, lookupAnswer, taskReply } from './image-service.fixture.ts';
@@ -105,6 +106,16 @@ test('a request whose reply is lost is found again, and never sent again', async
   service.answers.query = failing(httpError(500));
   expect(await coordinator().recover([id])).toMatchObject([{ state: 'result_ready' }]);
   expect(service.sent).toEqual([id]);
+});
+
+test('a lost reply is waited for from when its request left, however long that had been written down', async () => {
+  service.answers.submit = failing(transportError('request_timeout'));
+  const work = coordinator();
+  const written = requests().map((request) => ({ ...request, createdAt: '2026-01-01T00:00:00.000Z' }));
+  const { reviewKey } = await work.quote(written, draft);
+  await work.confirm(reviewKey);
+  const isLostAfter = (minutes: number) => pending().map((lost) => isLostForLong(lost, Date.now() + minutes * 60_000));
+  expect([isLostAfter(19), isLostAfter(20)]).toEqual([[false], [true]]);
 });
 
 test('a request that was refused for its price is sent again under the same id', async () => {

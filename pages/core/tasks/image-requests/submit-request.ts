@@ -49,7 +49,8 @@ export async function submitRequest(
       refuseUnless(isUnsent, '原请求已受理或参数不一致，本次未提交');
       checkReferences(steps, sentBody);
       const message = steps.words?.unknown?.() || '正在提交原请求';
-      const leaving = { generationSubmissionState: 'unknown', status: '提交中', message } as const;
+      const leftAt = new Date(steps.clock.now()).toISOString();
+      const leaving = { generationSubmissionState: 'unknown', status: '提交中', message, leftAt } as const;
       const stored = steps.storeOne({ ...record, ...leaving });
       hasLeft = true;
       steps.onLeaving?.(stored);

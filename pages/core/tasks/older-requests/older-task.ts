@@ -136,7 +136,8 @@ export async function runOlderTask(
         refuseUnless(isCurrent(), '账号已切换，本次未提交');
         assertKept();
         const regenerateRequest = { submitMethod: 'generation', payload } as const;
-        const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown' } as const;
+        const leftAt = new Date(clock.now()).toISOString();
+        const left = { ...steps.sending, regenerateRequest, generationSubmissionState: 'unknown', leftAt } as const;
         const isStored = (await begin('sending', left)) && stored()?.regenerateRequest !== undefined;
         refuseUnless(isStored, unwritten?.() ?? '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
         hasLeft = true;
