@@ -5,6 +5,7 @@ import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { DirectorDesk } from './director-desk.tsx';
 
 const session = { access_token: 'token', actor_user_id: 7 };
@@ -93,6 +94,7 @@ test('scripts stay through later presses, each with the pictures that it was wri
   await expect.element(chosen).toBeVisible();
   await addPhoto('kettle.jpg');
   await expect.element(withoutPictures).toBeVisible();
+  pressElsewhere();
   await write.click();
   await expect.element(page.getByText('水壶冒气。')).toBeVisible();
   expect(scripts.element().textContent).toMatch(/水壶冒气.*杯子落下/);
