@@ -113,6 +113,32 @@ test('scripts stay through later presses, each with the pictures that it was wri
   expect(onApply).toHaveBeenCalledExactlyOnceWith('水壶冒气。', [kettle], expect.anything());
 });
 
+test.each([
+  ['nothing', [], '新脚本'],
+  ['another one', ['水壶冒气'], '水壶冒气'],
+  ['another one, and the chosen one again', ['水壶冒气', '杯子落下'], '杯子落下'],
+  ['the chosen one', ['杯子落下'], '杯子落下'],
+])('while new scripts are written he ticks %s', async (_, ticked, expected) => {
+  const scriptsOf = (...texts: string[]) => ({ scripts: texts.map((text) => ({ title: text, text, parameters })) });
+  let answer: (reply: unknown) => void = () => undefined;
+  const later = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const replies = [Promise.resolve(scriptsOf('杯子落下', '水壶冒气')), later];
+  const { onApply } = open(() => replies.shift() ?? Promise.reject());
+  const write = page.getByRole('button', { name: '生成脚本' });
+  await write.click();
+  await expect.element(page.getByRole('radio', { name: '杯子落下' })).toBeChecked();
+
+  pressElsewhere();
+  await write.click();
+  for (const title of ticked) await page.getByText(title).first().click();
+  answer(scriptsOf('新脚本'));
+  await expect.element(page.getByRole('radio', { name: '新脚本' })).toBeVisible();
+  await page.getByRole('button', { name: '应用脚本' }).click();
+  expect(onApply).toHaveBeenCalledExactlyOnceWith(expected, [], expect.anything());
+});
+
 test('on a small laptop the button that writes is in sight, and with the keyboard no field is left below it', async () => {
   // 1280 x 640, without the bar of the window.
   await page.viewport(1280, 592);

@@ -64,7 +64,16 @@ function ScriptCard({ group, script, isFirst, isChosen, onChoose }: ScriptCardPr
         <b className="cut" title={title}>
           {title}
         </b>
-        <input type="radio" className="sr" name={group} checked={isChosen} aria-label={title} onChange={onChoose} />
+        {/* A press on the chosen one is a choice, too, and changes nothing. */}
+        <input
+          type="radio"
+          className="sr"
+          name={group}
+          checked={isChosen}
+          aria-label={title}
+          readOnly
+          onClick={onChoose}
+        />
         <span className={s.tick}>{isChosen && <Icon of={Check} size={12} />}</span>
       </span>
       <span className="hint">{facts.join(' · ')}</span>

@@ -43,7 +43,9 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
   const [form, setForm] = useState(opened);
   /** The newest first. All of it is paid for. */
   const [written, setWritten] = useState<readonly Written[]>([]);
-  const [chosenId, setChosenId] = useState('');
+  /** An object of its own for each press, also on the one that is ticked already. */
+  const [choice, setChoice] = useState({ id: '' });
+  const chosenId = choice.id;
   const [isWriting, setIsWriting] = useState(false);
   const isSending = useRef(false);
   /** Beside the button that writes, and below the heading of the scripts. */
@@ -75,7 +77,8 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
       const scripts = scriptsOfReply(reply);
       refuseUnless(scripts.length > 0, reasonWithoutScripts(reply));
       setWritten((earlier) => [{ scripts, pictures: uploaded }, ...earlier]);
-      setChosenId(scripts[0]?.id ?? '');
+      // What he has ticked meanwhile stays.
+      setChoice((current) => (current === choice ? { id: scripts[0]?.id ?? '' } : current));
     } catch (error) {
       tell(messageForSeller(error, '脚本生成失败，请稍后重试'), true);
     } finally {
@@ -104,7 +107,7 @@ export function useDirectorDesk({ apiClient, session, businessMode, request, onT
     /** While scripts are written, none can be applied. */
     pictureWarning: source && !isWriting ? pictureWarning(form.pictures, source.pictures) : '',
     chosenId,
-    choose: setChosenId,
+    choose: (id: string) => setChoice({ id }),
     isWriting,
     failure: failure.message,
     refusal: refusal.message,
