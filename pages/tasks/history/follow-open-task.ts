@@ -11,6 +11,7 @@ import { statusProgress } from '../../core/tasks/progress-texts.ts';
 import { publicTaskFailureMessage } from '../../core/tasks/public-texts.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { ownResults } from '../../core/tasks/saving/reply-images.ts';
+import { collageOf } from '../../core/tasks/saving/stored-task-spec.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
@@ -42,12 +43,15 @@ export async function followOpenTask(
     status === '' ? payloadHasResultUrls(reply) : isTaskFailed(status) && hasPartialResults(task, reply);
   if (isTaskDone(status) || hasResults) {
     onSaving();
+    const results = ownResults(task, reply);
     // A press finds that it is there, and saves it under the same name.
     patchGenerationTask(id, {
       status: '保存中',
       progress: 95,
       message: '正在保存本地结果',
-      generationOriginalResultImages: ownResults(task, reply),
+      generationOriginalResultImages: results,
+      // Where it can't be fetched for cutting, its card has nothing else to save.
+      ...(collageOf(task) && { resultImages: results }),
     });
     await restoreCompletedStoredTask(task, reply, { sources: [latestImages(work.apiClient, task, reply, pageClock)] });
     return;

@@ -1,18 +1,21 @@
+import type { ReactNode } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
-import { createApiClient } from '../../core/api/client/create-client.ts';
+import { type ApiClient, createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { box, render } from '../../ui/render.fixture.ts';
+import { TaskMediaWaterfall } from '../cards/task-media-waterfall.tsx';
 import { HistoryPage } from './history-page.tsx';
 
 const session = { access_token: 'own', actor_user_id: 7, actor_user_name: '演示店铺' };
-const { saveGeneratedImages } = savingHost();
+const { saveGeneratedImages, fileUrls } = savingHost();
 
 /** By the end of their paths. */
 let replies: Record<string, unknown>;
@@ -25,7 +28,8 @@ beforeEach(() => {
   box.style.cssText = 'display: flex; height: 600px';
 });
 
-function show() {
+/** `cards`: of the page on which the tasks were made. */
+function show(cards?: (apiClient: ApiClient) => ReactNode) {
   const apiRequest = async ({ url }: { url: string }) => {
     const reply = Object.entries(replies).find(([path]) => url.includes(path))?.[1];
     return { ok: reply !== undefined, status: reply ? 200 : 404, statusText: '', body: JSON.stringify(reply ?? {}) };
@@ -37,6 +41,7 @@ function show() {
     render(
       <Layer active={active}>
         <HistoryPage {...inputs} active={active} />
+        {cards?.(apiClient)}
       </Layer>,
     );
   turn(true);
@@ -89,6 +94,26 @@ test('a film that is being saved by itself reads so, and a press brings the same
   const [itself, pressed] = saveGeneratedImages.mock.calls.map(([request]) => request);
   expect(pressed).toEqual(itself);
   giveUp();
+});
+
+test('a sheet that could not be fetched for cutting is cut and saved once the seller presses on its card', async () => {
+  const tiles = [1, 2, 3, 4].map((number) => `plrn-local://preview/tile-${number}`);
+  const sliceGeneratedImage = vi.fn(async () => ({ ok: false, previewUrls: tiles }));
+  const downloadBinary = async () => ({ ok: false, status: 503 });
+  const selectDirectory = async (folder: string) => folder;
+  vi.stubGlobal('pelorin', { saveGeneratedImages, fileUrls, sliceGeneratedImage, downloadBinary, selectDirectory });
+  const slice = legacySliceSpec('product', {});
+  store({ status: '生成中', page: 'product_package', saveAs: { baseName: 'domestic_package_main', slice } });
+  replies = { '/client/generation/tasks/t1': { status: 2, result_urls: [image] } };
+  show((apiClient) => <TaskMediaWaterfall apiClient={apiClient} businessMode="domestic" page="product_package" />);
+  const card = page.getByRole('listitem').filter({ hasText: '结果下载失败，请稍后重试' });
+  await expect.element(card).toBeVisible();
+  expect(saveGeneratedImages).not.toHaveBeenCalled();
+
+  sliceGeneratedImage.mockResolvedValue({ ok: true, previewUrls: tiles });
+  await card.getByRole('button', { name: '重新保存' }).click();
+  await expect.poll(() => loadGenerationTasks()[0]?.status).toBe('已完成');
+  expect(saveGeneratedImages.mock.calls.map(([{ images }]) => images)).toEqual([tiles]);
 });
 
 test('a press while the page still waits for the service says so at once', async () => {
