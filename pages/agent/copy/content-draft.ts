@@ -81,7 +81,7 @@ export function contentKindOf(id?: string): ContentKind | undefined {
   return contentKindOptions.find(({ value }) => value === id);
 }
 
-/** The service writes for two platforms; all others get the texts of the second. */
+/** The service knows two platforms. For all others it is told in words for which one it writes. */
 export function contentPlatformOf({ platform }: Pick<ContentAgentDraft, 'platform'>): 'xiaohongshu' | 'douyin' {
   return platform === 'xiaohongshu' ? 'xiaohongshu' : 'douyin';
 }

@@ -3,7 +3,12 @@ import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { firstTextOrNumberField, recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { type ContentAgentDraft, contentKindOptions, contentPlatformOf } from './content-draft.ts';
+import {
+  type ContentAgentDraft,
+  contentKindOptions,
+  contentPlatformOf,
+  contentPlatformOptions,
+} from './content-draft.ts';
 import { trimmedTextList } from './copy-texts.ts';
 import { joinSections } from './social-copy-reply.ts';
 
@@ -31,13 +36,16 @@ export async function requestContentPackage(
   draft: ContentAgentDraft,
 ): Promise<ContentAgentResult> {
   const { requirement, materialBrief, durationSeconds } = draft;
+  const platform = contentPlatformOf(draft);
+  const chosen = contentPlatformOptions.find(({ value }) => value === draft.platform);
   const scene = [
     requirement,
     materialBrief && `素材说明：${materialBrief}`,
+    chosen && chosen.value !== platform && `目标平台：${chosen.label}`,
     durationSeconds && `目标时长：${durationSeconds}秒`,
   ];
   const reply = await generateContentPackage({
-    platform: contentPlatformOf(draft),
+    platform,
     content_type: contentKindRequestType(draft),
     tone: draft.tone,
     product_name: draft.productName,

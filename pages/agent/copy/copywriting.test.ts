@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { allImageModelOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { writeAgentStorage } from '../conversation.ts';
-import { defaultContentDraft } from './content-draft.ts';
+import { contentPlatformOptions, defaultContentDraft } from './content-draft.ts';
 import { contentAgentResultText, parseContentAgentReply, requestContentPackage } from './content-package.ts';
 import { copyGenerationErrorText } from './copy-runtime.ts';
 import { hashtagList, scalarTextList, trimmedTextList } from './copy-texts.ts';
@@ -89,7 +89,18 @@ test('what is asked for goes out with its lines of context', async () => {
   await requestContentPackage(client, draft);
   await requestContentPackage(client, { ...draft, durationSeconds: '', materialBrief: '红裙' });
   expect(sent).toMatchObject([
-    { platform: 'douyin', content_type: 'xiaohongshu_note', usage_scene: '真实\n目标时长：30秒' },
-    { usage_scene: '真实\n素材说明：红裙' },
+    { platform: 'douyin', content_type: 'xiaohongshu_note', usage_scene: '真实\n目标平台：淘宝/天猫\n目标时长：30秒' },
+    { usage_scene: '真实\n素材说明：红裙\n目标平台：淘宝/天猫' },
   ]);
+});
+
+test.each([
+  ['小红书', 'xiaohongshu', '目标时长：30秒'],
+  ['抖音', 'douyin', '目标时长：30秒'],
+  ['通用', 'douyin', '目标平台：通用\n目标时长：30秒'],
+])('a text for %s says so where the service has no name for it', async (label, platform, scene) => {
+  const { value = '' } = contentPlatformOptions.find((option) => option.label === label) ?? {};
+  const generateContentPackage = vi.fn(async (_form: object) => ({}));
+  await requestContentPackage({ generateContentPackage }, { ...defaultContentDraft, platform: value });
+  expect(generateContentPackage.mock.lastCall).toMatchObject([{ platform, usage_scene: scene }]);
 });
