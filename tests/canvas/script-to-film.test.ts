@@ -55,6 +55,11 @@ const ordered = () =>
 const withBoth = { prompt: '镜头慢慢推近', pictures: ['front', 'back'].map(addressOf) };
 const settings = { duration_seconds: 15, aspect_ratio: '16:9', resolution: '1080p', generate_audio: false };
 
+function pickModel(key: string): Promise<void> {
+  canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
+  return canvas.pickNodeModel(key);
+}
+
 const refuseCards = (times: number) =>
   service.faults.order({ path: '/nodes', method: 'POST', kind: 'refuse', status: 500, body: {}, times });
 const textsOnBoard = (open = canvas) =>
@@ -115,8 +120,7 @@ test('whoever looks through the models finds the length and the sound of his fil
     ['video_motion_transfer', {}],
     ['video_google_omni', whole],
   ] as const) {
-    canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
-    await canvas.pickNodeModel(model);
+    await pickModel(model);
     expect(cardOf(canvas, film).editor_state).toMatchObject({ ...expected, logical_model_key: model });
   }
   await canvas.runSelectedNode();
@@ -126,16 +130,40 @@ test('whoever looks through the models finds the length and the sound of his fil
 test('whoever has ordered a shorter film from one model gets none that is longer and dearer from the next', async () => {
   await canvas.placeScript(film, scriptOf([]));
   for (const model of ['video_minimax_h3', 'video_google_omni']) {
-    canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
-    await canvas.pickNodeModel(model);
+    await pickModel(model);
     expect(canvas.draftOf(cardOf(canvas, film)).payload.params.duration_seconds).toBe(10);
     await canvas.runSelectedNode();
   }
 });
 
+test.each<[string, string, string, Partial<ScriptSettings>, object]>([
+  ['length and sound', 'video_minimax_h3', 'video_google_omni', { generateAudio: true }, { generate_audio: true }],
+  [
+    'ratio',
+    'video_google_omni',
+    'video_minimax_h3',
+    { aspectRatio: '1:1' },
+    { duration_seconds: 10, aspect_ratio: '1:1' },
+  ],
+  ['resolution', 'video_minimax_h3', 'video_google_omni', { resolution: '720P' }, { resolution: '720p' }],
+  [
+    'a ratio that no model has',
+    'video_google_omni',
+    'video_minimax_h3',
+    { aspectRatio: '21:9' },
+    { duration_seconds: 10 },
+  ],
+])('the next model begins from the script: %s', async (_case, first, next, wishes, expected) => {
+  await canvas.placeScript(film, scriptOf([]));
+  await pickModel(first);
+  await canvas.placeScript(film, scriptOf([], wishes));
+  await pickModel(next);
+  await canvas.runSelectedNode();
+  expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, ...expected });
+});
+
 test('what the model can’t take is named and left out, also photos beside those that the card has', async () => {
-  canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
-  await canvas.pickNodeModel('video_minimax_h3');
+  await pickModel('video_minimax_h3');
   await canvas.placeScript(film, scriptOf(['front', 'back'], { generateAudio: true }));
   expect(noticeOf(canvas)).toBe('MiniMax H3 不支持脚本中的：第 1 张之后的参考图、15 秒时长、声音，已改用该模型的设置');
   await canvas.runSelectedNode();

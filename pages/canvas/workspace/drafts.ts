@@ -11,6 +11,7 @@ import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from 
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
+import { settingsOfScript } from './script-settings.ts';
 import type { TypedPrompts } from './typed-prompts.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
@@ -126,11 +127,13 @@ export function createDrafts({ store, document, changes, preparation, prompts, s
       const node = document.nodeOf(screen.getState().modelPicker?.nodeId ?? '');
       const isOffered = node && routesOf(node).some(({ key }) => key === modelKey);
       if (!isOffered || document.state.getState().submittingNodeIds.has(node.id)) return;
-      const draft = draftOf(node);
-      const { wished = draft.payload } = draft;
-      const settings = settingsForModel(node, routesOf(node), wished, modelKey);
-      setDraft(node.id, { ...draft, payload: canvasGenerationForm(settings, nodePrompt(node.id)), wished });
-      await changes.patchSettings(node.id, settings);
+      const [draft, routes] = [draftOf(node), routesOf(node)];
+      const { wished = { form: draft.payload } } = draft;
+      const settings = settingsForModel(node, routes, wished.form, modelKey);
+      const own = { form: canvasGenerationForm(settings, nodePrompt(node.id)), settings };
+      const chosen = wished.script ? settingsOfScript(node, routes, own, wished.script) : own;
+      setDraft(node.id, { ...draft, payload: chosen.form, wished });
+      await changes.patchSettings(node.id, chosen.settings);
     },
 
     async runSelectedNode() {

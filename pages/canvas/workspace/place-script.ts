@@ -10,6 +10,7 @@ import type { LocalNodes } from '../document/local-nodes.ts';
 import { isDeletedNode, isNodeRunning, mediaKeyOf, nodeDocumentText } from '../document/node-reading.ts';
 import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { pictureContent } from '../runs/own-pictures.ts';
+import { normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 import type { Say } from './say.ts';
 import { settingsOfScript } from './script-settings.ts';
@@ -56,11 +57,14 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
 
   /** What the film's model can take of the pictures, once the card has the settings of the script. */
   function takeSettings(film: CanvasNode, script: DirectorScript): readonly ScriptPicture[] {
-    const { payload, images } = parts.draftOf(film);
+    const { payload: form, images } = parts.draftOf(film);
+    const routes = parts.routesOf(film);
+    const hasOtherModel = form.model !== film.editor_state?.logical_model_key;
+    const settings = normalizeCanvasSettings(film, routes, hasOtherModel ? form.model : undefined);
     const sources = parts.upstreamReferenceNodes(film.id).filter((node) => !givesWay(node, script));
     const pictureCount = sources.filter(({ type }) => type === 'image').length + images.length;
-    const taken = settingsOfScript(film, parts.routesOf(film), payload, script, pictureCount);
-    parts.setDraft(film.id, { payload: taken.form, images });
+    const taken = settingsOfScript(film, routes, { form, settings }, script, pictureCount);
+    parts.setDraft(film.id, { payload: taken.form, images, wished: { form: taken.form, script } });
     void changes.patchSettings(film.id, taken.settings, () => isHeld(film));
     // The film would be made from both.
     const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');

@@ -4,43 +4,39 @@ import type { DirectorScript } from '../../forms/workspace-page.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { mostReferences } from '../runs/generation-preparation.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
-import { normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { canvasSpecOptions, takesSound } from '../settings/spec-options.ts';
 
-/** What the model of a film's card takes of a script. */
-interface ScriptSettings {
+interface FilmForm {
   /** What the composer shows. */
   form: CanvasGenerationForm;
   /** The same, as the card keeps it. */
   settings: Fields;
+}
+
+/** What the model of a film's card takes of a script. */
+interface TakenScript extends FilmForm {
   pictures: DirectorScript['imageRefs'];
   /** Names the rest; '' when there is none. */
   leftOut: string;
 }
 
-/** `form` is that of the card until now, which `pictureCount` pictures feed already. */
+/** What the model lacks stays as the card has it until now. `pictureCount` pictures feed it already. */
 export function settingsOfScript(
   film: CanvasNode,
   routes: readonly CanvasModelRoute[],
-  form: CanvasGenerationForm,
+  { form, settings }: FilmForm,
   script: DirectorScript,
-  pictureCount: number,
-): ScriptSettings {
+  pictureCount = 0,
+): TakenScript {
   const { durationSeconds, aspectRatio, resolution: wanted, generateAudio } = script.settings;
   const route = routes.find(({ key }) => key === form.model);
   const choices = route && choicesOf(film, route, form, script, pictureCount);
   const wishes = { duration: durationSeconds, ratio: aspectRatio, resolution: wanted };
   const { duration, ratio, resolution } = choices ? settingsFor(choices, wishes) : wishes;
   const own = { duration_seconds: duration, generate_audio: generateAudio && choices?.takesSound !== false };
-  const hasOtherModel = form.model !== film.editor_state?.logical_model_key;
   return {
     form: { ...form, ratio, resolution, params: { ...form.params, ...own } },
-    settings: {
-      ...normalizeCanvasSettings(film, routes, hasOtherModel ? form.model : undefined),
-      ...own,
-      aspect_ratio: ratio,
-      resolution,
-    },
+    settings: { ...settings, ...own, aspect_ratio: ratio, resolution },
     pictures: script.imageRefs.slice(0, choices?.most.image),
     leftOut: choices ? leftOutOfScript(choices, script) : '',
   };

@@ -154,8 +154,8 @@ export interface CanvasDraftImage {
 export interface CanvasComposerDraft {
   payload: CanvasGenerationForm;
   images: readonly CanvasDraftImage[];
-  /** As it was before other models were looked at: the next one may take more of it. */
-  wished?: CanvasGenerationForm;
+  /** The form as it was before other models were looked at, and the last script: the next model may take more of them. */
+  wished?: { form: CanvasGenerationForm; script?: DirectorScript };
 }
 
 export interface DraftState {
