@@ -95,6 +95,9 @@ export function setResolutionsOf(model: string): readonly string[] {
   return model === 'image_gpt' ? ['1K'] : ['1K', '2K', '4K'];
 }
 
+/** The requests of the others name no format. */
+export const takesFormat = (model: string): boolean => model === 'image_gpt' || model === 'image_nanoBanana2';
+
 const analysedRatios = ['1:1', '4:5', '3:4'];
 
 /** The 2.1 and 2.5 models draw more ratios than prompts are written for. */

@@ -4,7 +4,14 @@ import { capabilityTierOptions } from '../../forms/fields/tier-and-ratio.ts';
 import { type Choice, FieldGrid, Select, Tabs } from '../../ui/index.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { newerModel, ratiosOfModel, setModelLabel, setModelOptions, setResolutionsOf } from './set-choices.ts';
+import {
+  newerModel,
+  ratiosOfModel,
+  setModelLabel,
+  setModelOptions,
+  setResolutionsOf,
+  takesFormat,
+} from './set-choices.ts';
 import { SetHistory } from './set-history.tsx';
 import { SetResults } from './set-results.tsx';
 import { useDesigner } from './use-designer-work.ts';
@@ -87,15 +94,17 @@ function TierSelect({ work }: { work: DesignerWork }) {
   );
 }
 
+/** The choice comes back with a model that takes it. */
 function FormatSelect({ work }: { work: DesignerWork }) {
   const format = useDesigner(work, (state) => state.format);
+  const isOpen = useDesigner(work, (state) => takesFormat(state.model));
   const busy = useDesigner(work, isBusy);
   return (
     <Select
       label="格式"
-      value={format}
-      options={['jpeg', 'png']}
-      disabled={busy}
+      value={isOpen ? format : ''}
+      options={isOpen ? ['jpeg', 'png'] : [{ value: '', label: '由模型决定' }]}
+      disabled={busy || !isOpen}
       onChange={(chosen) => work.changeChoice({ format: chosen })}
     />
   );
