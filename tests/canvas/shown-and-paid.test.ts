@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { gestureFor } from '../../pages/canvas/board/gestures/idle.ts';
 import { createMediaFitRecord } from '../../pages/canvas/board/media-fit-record.ts';
+import { withParam } from '../../pages/canvas/composer/composer-form.ts';
 import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import { sellerWords } from '../../pages/shell/navigation/word-service.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -151,6 +152,24 @@ test('another model keeps the size and ratio that were chosen since the last run
     await canvas.pickNodeModel(model);
     const expected = { model, ratio: '3:4', resolution: '1K' };
     expect([chosen(), chosen(await computer.open())]).toMatchObject([expected, expected]);
+  }
+});
+
+test('whoever looks up the prices under 模型 keeps the quality of his model', async () => {
+  const pick = (model: string) => {
+    canvas.screen.setState({ modelPicker: { nodeId: picture, x: 0, y: 0 } });
+    return canvas.pickNodeModel(model);
+  };
+  const chosen = () => canvas.draftOf(cardOf(canvas, picture)).payload;
+  await pick('image_gpt_2_5');
+  canvas.setDraft(picture, { payload: withParam(chosen(), 'quality', 'high'), images: [] });
+  for (const [model, quality] of [
+    ['image_gpt_2_5', 'high'],
+    ['image_ombrix2_5', undefined],
+    ['image_gpt_2_5', 'high'],
+  ] as const) {
+    await pick(model);
+    expect([chosen().params.quality, cardOf(canvas, picture).editor_state?.quality]).toEqual([quality, quality]);
   }
 });
 

@@ -57,6 +57,20 @@ test('another model keeps what it offers too, and begins with one picture', () =
 });
 
 test.each([
+  ['the same model keeps it', 'image_gpt_2_5', 'high', 'high'],
+  ['the same model lets go what it no longer offers', 'image_gpt_2_5', 'ultra', undefined],
+  ['another model begins without one', 'other', 'high', undefined],
+])('the quality: %s', (_case, key, quality, expected) => {
+  const sharp = { enabled: true, request_fields: ['quality'], limits: { quality_options: ['standard', 'high'] } };
+  const routes = [
+    { ...workflowModel, ...sharp },
+    { ...sharp, key: 'other' },
+  ];
+  const chosen = form({ model: workflowModel.key, params: { quality } });
+  expect(withModel(image, routes, chosen, key)).toMatchObject({ model: key, params: { quality: expected } });
+});
+
+test.each([
   ['1.50 点/张', { key: 'image_gpt_2_5', points_per_second: 3 }],
   ['0.8 点/秒', { key: 'film', points_per_second: 0.8 }],
   ['按 12 点/秒', { key: 'film', charge_rule: ' 生成成功后按 12 点/秒扣费 ' }],

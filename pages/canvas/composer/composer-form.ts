@@ -2,7 +2,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode } from '../document/node-reading.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { canvasGenerationForm, settingsForModel } from '../settings/normalize-settings.ts';
-import { canvasSpecOptions } from '../settings/spec-options.ts';
+import { canvasSpecOptions, qualitiesOf } from '../settings/spec-options.ts';
 
 /** Image models name more than a seller can choose from at a glance. */
 const imageRatios = ['auto', '1:1', '4:3', '3:4', '4:5', '9:16', '16:9', '3:2', '2:3', '21:9'];
@@ -29,12 +29,6 @@ export function composerChoices(
     qualities: isImage ? qualitiesOf(route) : [],
     durations,
   };
-}
-
-function qualitiesOf(route: CanvasModelRoute | undefined): string[] {
-  if (!route?.request_fields?.includes('quality')) return [];
-  const options = route.limits?.quality_options ?? route.limits?.qualities;
-  return Array.isArray(options) ? options.filter((option) => typeof option === 'string' && option !== '') : [];
 }
 
 export const withModel = (

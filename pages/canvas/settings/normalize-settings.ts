@@ -10,6 +10,7 @@ import {
   isModelField,
   isSchemaRoute,
   isUsableRoute,
+  qualitiesOf,
   takesSound,
   workflowImageModel,
 } from './spec-options.ts';
@@ -69,18 +70,22 @@ export function normalizeCanvasSettings(
   };
 }
 
-/** The settings of a card for another model, which keeps of the form what it offers, too. */
+/** The settings of a card for a model, which keeps of the form what it offers, too; the quality only when it is the form's own. */
 export function settingsForModel(
   node: Settings,
   routes: readonly CanvasModelRoute[],
-  { ratio, resolution, params }: CanvasGenerationForm,
+  { model, ratio, resolution, params }: CanvasGenerationForm,
   key: string,
 ): Fields {
   const { duration_seconds, generate_audio } = params;
   const film = node.type === 'video' && { duration_seconds, generate_audio };
   // The size is that of the last run.
   const chosen = { ...node.editor_state, aspect_ratio: ratio, resolution, size: '', ...film };
-  return normalizeCanvasSettings({ ...node, editor_state: chosen }, routes, key);
+  const qualities = model === key ? qualitiesOf(routes.find((route) => route.key === key)) : [];
+  return {
+    ...normalizeCanvasSettings({ ...node, editor_state: chosen }, routes, key),
+    quality: qualities.find((offered) => offered === params.quality),
+  };
 }
 
 /** Image models keep their resolution as a size. */

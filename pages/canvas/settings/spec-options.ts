@@ -94,6 +94,10 @@ function countsOf({ type }: NodeKind, route: CanvasModelRoute): number[] {
   return route.key === workflowImageModel ? counts.filter((count) => workflowFor(route, count)) : counts;
 }
 
+/** How carefully a picture can be made. */
+export const qualitiesOf = (route: CanvasModelRoute | undefined): string[] =>
+  route?.request_fields?.includes('quality') ? textsOf(route.limits?.quality_options ?? route.limits?.qualities) : [];
+
 /** A range of more than two minutes would be no list to choose from. */
 const longestRange = 120;
 

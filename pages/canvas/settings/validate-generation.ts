@@ -3,7 +3,7 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode } from '../document/node-reading.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from './model-routes.ts';
 import { withoutModelFields } from './normalize-settings.ts';
-import { canvasSpecOptions, isSchemaRoute, isUsableRoute, workflowImageModel } from './spec-options.ts';
+import { canvasSpecOptions, isSchemaRoute, isUsableRoute, qualitiesOf, workflowImageModel } from './spec-options.ts';
 import { hasConnectedText, validateSchemaVideoGeneration } from './validate-schema-video.ts';
 
 /**
@@ -50,17 +50,12 @@ export function validateCanvasGeneration(
   };
 }
 
-function imageSettings(
-  { key, limits, request_fields }: CanvasModelRoute,
-  { resolution, params }: CanvasGenerationForm,
-) {
-  const offered = limits?.quality_options ?? limits?.qualities;
-  const qualities = Array.isArray(offered) && request_fields?.includes('quality') ? offered : [];
+function imageSettings(route: CanvasModelRoute, { resolution, params }: CanvasGenerationForm) {
   const quality = params.quality ?? '';
-  if (quality !== '' && !(typeof quality === 'string' && qualities.includes(quality))) {
+  if (quality !== '' && !(typeof quality === 'string' && qualitiesOf(route).includes(quality))) {
     throw new Error('当前模型不支持所选图片画质');
   }
-  return { ...(key !== workflowImageModel && { size: resolution }), quality: quality || undefined };
+  return { ...(route.key !== workflowImageModel && { size: resolution }), quality: quality || undefined };
 }
 
 function videoSettings(
