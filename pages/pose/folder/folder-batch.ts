@@ -19,12 +19,19 @@ export interface PoseFolderJob {
 }
 
 /** The settings that hold for the whole folder once it has begun. */
-interface FolderSettings {
+export interface FolderSettings {
   modelId: string;
   sizeTier: string;
   generationMode: string;
   aspectRatio: string;
 }
+
+export const settingsOf = ({ modelId, sizeTier, generationMode, aspectRatio }: FolderSettings): FolderSettings => ({
+  modelId,
+  sizeTier,
+  generationMode,
+  aspectRatio,
+});
 
 export interface PoseFolderBatch extends FolderSettings {
   version: 1;

@@ -25,6 +25,8 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
   const isText = mode === 'text';
   const isFolder = mode === 'image' && view.folderMode;
   const parts = { work, view, isSignedIn };
+  const { options = [] } = selectedModel(view) ?? {};
+  const option = selectedOption(view);
   return (
     <MultimodalImageComposer
       title="换姿设置"
@@ -54,12 +56,12 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       modelsBeingRead={view.capabilitiesLoading}
       onModelChange={work.changeModel}
       ratio={choice.aspectRatio}
-      ratioOptions={(selectedOption(view)?.aspectRatios ?? []).map(plainOption)}
+      ratioOptions={(option?.aspectRatios ?? []).map(plainOption)}
       onRatioChange={work.changeRatio}
-      resolution={String(choice.optionIndex)}
-      resolutionOptions={(selectedModel(view)?.options ?? []).map((option, index) => ({
+      resolution={option && String(options.indexOf(option))}
+      resolutionOptions={options.map((size, index) => ({
         value: String(index),
-        label: poseOptionLabel(choice.modelId, option),
+        label: poseOptionLabel(choice.modelId, size),
       }))}
       onResolutionChange={(index) => work.changeOption(Number(index))}
       showFormatControl={false}

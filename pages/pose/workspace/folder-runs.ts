@@ -8,6 +8,7 @@ import {
   type PoseFolderBatch,
   planFolderBatch,
   reissueQuoteChangedJobs,
+  settingsOf,
 } from '../folder/folder-batch.ts';
 import { leftOutOfFolder, scanFolderPhotos } from '../folder/folder-photos.ts';
 import { runPoseFolderBatch } from '../folder/run-folder-batch.ts';
@@ -32,15 +33,11 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
 
   function newPlan(): PoseFolderBatch {
     const state = view.getState();
-    const { sizeTier = '', generationMode = '' } = selectedOption(state) ?? {};
     return planFolderBatch({
+      ...settingsOf(state.choice),
       accountScope,
       photos: state.folderPhotos,
       poseSources: runSources(state),
-      modelId: state.choice.modelId,
-      sizeTier,
-      generationMode,
-      aspectRatio: state.choice.aspectRatio,
       newRequestId: newId,
     });
   }

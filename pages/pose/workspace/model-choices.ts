@@ -3,10 +3,10 @@ import type { PoseCapabilities, PoseModel, PoseModelOption } from '../../core/ap
 import type { PoseMode } from '../../core/api/pose/task-view.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { mannequinCondition } from '../assets/pose-condition.ts';
-import type { PoseFolderBatch } from '../folder/folder-batch.ts';
-import { usablePoseModels } from '../requests/pose-models.ts';
+import { settingsOf } from '../folder/folder-batch.ts';
+import { poseCountChoices, usablePoseModels } from '../requests/pose-models.ts';
 import type { PoseBase } from './pose-base.ts';
-import type { ModelChoice, PoseView } from './pose-view.ts';
+import { firstForm, type ModelChoice, type PoseView } from './pose-view.ts';
 
 /** Computed once for each reply: asked at every change on the page. */
 const usable = new WeakMap<PoseCapabilities, PoseModel[]>();
@@ -21,50 +21,46 @@ export function usableModels({ capabilities }: Pick<PoseView, 'capabilities'>): 
 export const selectedModel = (view: PoseView): PoseModel | undefined =>
   usableModels(view).find(({ modelId }) => modelId === view.choice.modelId);
 
+/** Undefined: the service doesn't have model, size and ratio together. */
 export function selectedOption(view: PoseView): PoseModelOption | undefined {
-  const { options = [] } = selectedModel(view) ?? {};
-  return options[view.choice.optionIndex] ?? options[0];
+  const { sizeTier, generationMode, aspectRatio } = view.choice;
+  return selectedModel(view)?.options.find(
+    (option) =>
+      option.sizeTier === sizeTier &&
+      option.generationMode === generationMode &&
+      option.aspectRatios.includes(aspectRatio),
+  );
 }
 
 /** Whether the folder that has begun decides about model, size and poses. */
 export const isFrozen = ({ mode, folderMode, folderPlan }: PoseView): boolean =>
   mode === 'image' && folderMode && folderPlan !== undefined;
 
+/** What the fields show once the service has said what it offers. */
+function offeredChoice(view: PoseView): ModelChoice {
+  const plan = isFrozen(view) ? view.folderPlan : undefined;
+  const choice = { ...view.choice, ...(plan && settingsOf(plan)) };
+  const option = selectedOption({ ...view, choice });
+  // The poses decide how many pictures there are.
+  const hasCount = view.mode === 'image' || poseCountChoices(view.mode, option?.countValues).includes(choice.count);
+  if (option && hasCount) return choice;
+  const models = usableModels(view);
+  const byId = (id: string | undefined) => models.find(({ modelId }) => modelId === id);
+  return firstOf(byId(plan?.modelId) ?? byId(verifiedPoseModel) ?? models[0]);
+}
+
 const conditionOf = (mode: PoseMode) => (mode === 'text' ? undefined : mannequinCondition.conditionKind);
 
 /** Which modes are open, and with which models and sizes. */
 export function createModelChoices(base: PoseBase) {
-  const { apiClient, view, folders, isShown } = base;
+  const { apiClient, view, isShown } = base;
   const beginCheck = newestOnly();
   const beginLoad = newestOnly();
 
-  /** Gives what takes the answer: what the seller has chosen since the question stays. */
-  function ask() {
-    const fill = base.asked();
-    return (capabilities: PoseCapabilities, plan: PoseFolderBatch | null): void => {
-      view.setState({ capabilities, capabilitiesLoading: false });
-      fill({ choice: firstChoice(capabilities, plan) });
-    };
-  }
-
-  function firstChoice(capabilities: PoseCapabilities, plan: PoseFolderBatch | null): ModelChoice {
-    const models = usableModels({ capabilities });
-    const byId = (id: string | undefined) => models.find(({ modelId }) => modelId === id);
-    const model = byId(plan?.modelId) ?? byId(verifiedPoseModel) ?? models[0];
-    const options = model?.options ?? [];
-    const planned = options.findIndex(
-      ({ sizeTier, generationMode, aspectRatios }) =>
-        plan?.sizeTier === sizeTier &&
-        plan.generationMode === generationMode &&
-        aspectRatios.includes(plan.aspectRatio),
-    );
-    const optionIndex = Math.max(0, planned);
-    return {
-      modelId: model?.modelId ?? '',
-      optionIndex,
-      ...firstOf(options[optionIndex]),
-      ...(planned >= 0 && plan && { aspectRatio: plan.aspectRatio }),
-    };
+  /** What the seller has chosen stays for as long as the service offers it. */
+  function apply(capabilities: PoseCapabilities): void {
+    view.setState({ capabilities, capabilitiesLoading: false });
+    base.change((state) => ({ choice: offeredChoice(state) }));
   }
 
   /** Changes a choice that the folder under way has fixed. */
@@ -80,15 +76,12 @@ export function createModelChoices(base: PoseBase) {
   return {
     /** The folder that has begun is ordered with its own settings, whatever was chosen beside it. */
     showFrozen(): void {
-      const { capabilities, folderPlan } = view.getState();
-      if (!isFrozen(view.getState()) || !capabilities || !folderPlan) return;
-      base.change({ choice: firstChoice(capabilities, folderPlan) });
+      if (view.getState().capabilities) base.change((state) => ({ choice: offeredChoice(state) }));
     },
 
     /** Asks the service which of the modes besides 以图换姿 are open. */
     async checkModes(): Promise<void> {
       const isNewest = beginCheck();
-      const apply = ask();
       const { isSameMode } = base.remember();
       const { mode } = view.getState();
       const isNewestLoad = mode === 'image' ? () => false : beginLoad();
@@ -106,7 +99,7 @@ export function createModelChoices(base: PoseBase) {
         try {
           const capabilities = await apiClient.getPoseCapabilities(probed, conditionOf(probed));
           if (isCurrent()) found(usableModels({ capabilities }).length > 0 ? 'available' : 'unavailable');
-          if (mode === probed && answersMode()) apply(capabilities, null);
+          if (mode === probed && answersMode()) apply(capabilities);
         } catch {
           if (isCurrent()) found('error');
           if (mode === probed && answersMode()) view.setState(loadFailed);
@@ -117,7 +110,6 @@ export function createModelChoices(base: PoseBase) {
 
     async loadModeCapabilities(): Promise<void> {
       const isNewest = beginLoad();
-      const apply = ask();
       const { isSameMode } = base.remember();
       const isCurrent = () => isNewest() && isShown() && isSameMode();
       const { mode, capabilities: known, notice } = view.getState();
@@ -132,7 +124,7 @@ export function createModelChoices(base: PoseBase) {
       });
       try {
         const capabilities = await apiClient.getPoseCapabilities(mode, conditionOf(mode));
-        if (isCurrent()) apply(capabilities, mode === 'image' ? folders.read() : null);
+        if (isCurrent()) apply(capabilities);
       } catch {
         if (!isCurrent()) return;
         view.setState(loadFailed);
@@ -143,12 +135,15 @@ export function createModelChoices(base: PoseBase) {
     changeModel: (modelId: string): void =>
       change('模型', () => {
         const model = usableModels(view.getState()).find((usableModel) => usableModel.modelId === modelId);
-        return { modelId, optionIndex: 0, ...firstOf(model?.options[0]) };
+        return firstOf(model);
       }),
     changeOption: (optionIndex: number): void =>
       change('规格', ({ aspectRatio }) => {
-        const ratios = selectedModel(view.getState())?.options[optionIndex]?.aspectRatios ?? [];
-        return { optionIndex, aspectRatio: ratios.includes(aspectRatio) ? aspectRatio : (ratios[0] ?? '') };
+        const option = selectedModel(view.getState())?.options[optionIndex];
+        if (!option) return {};
+        const { sizeTier, generationMode, aspectRatios } = option;
+        const ratio = aspectRatios.includes(aspectRatio) ? aspectRatio : (aspectRatios[0] ?? '');
+        return { sizeTier, generationMode, aspectRatio: ratio };
       }),
     changeRatio: (aspectRatio: string): void => change('画面比例', () => ({ aspectRatio })),
     changeCount: (count: number): void => change('张数', () => ({ count })),
@@ -158,7 +153,10 @@ export function createModelChoices(base: PoseBase) {
 const noModels = '暂时无法获取可用模型，请重新加载';
 const loadFailed = { capabilities: undefined, capabilitiesFailed: true, capabilitiesLoading: false };
 
-const firstOf = (option: PoseModelOption | undefined) => ({
-  count: option?.countValues[0] ?? 1,
-  aspectRatio: option?.aspectRatios[0] ?? '',
-});
+function firstOf(model: PoseModel | undefined): ModelChoice {
+  const [option] = model?.options ?? [];
+  if (!model || !option) return firstForm.choice;
+  const { sizeTier, generationMode, aspectRatios, countValues } = option;
+  const [aspectRatio = ''] = aspectRatios;
+  return { modelId: model.modelId, sizeTier, generationMode, aspectRatio, count: countValues[0] ?? 1 };
+}

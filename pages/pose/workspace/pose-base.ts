@@ -34,7 +34,7 @@ export interface PoseSetup {
  */
 export function createPoseBase(setup: PoseSetup) {
   const { account, apiClient, storage, page } = setup;
-  const { view, change, asked } = createSellerForm(firstForm, firstState);
+  const { view, change } = createSellerForm(firstForm, firstState);
   // Nobody signed in: nothing is read or sent, and the records of "signed-out" stay empty.
   const accountScope = account.accountScope || 'signed-out';
   const records = { accountScope, storage };
@@ -51,7 +51,6 @@ export function createPoseBase(setup: PoseSetup) {
     accountScope,
     view,
     change,
-    asked,
     newId: () => crypto.randomUUID(),
     pending: createPosePendingStore({ ...records, api: apiClient }),
     folders: createPoseFolderBatchStore(accountScope, storage),

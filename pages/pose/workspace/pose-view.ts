@@ -3,7 +3,7 @@ import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
 import type { PoseMode, PoseSubTask, PoseTaskView } from '../../core/api/pose/task-view.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { PoseTemplate, ReadyPose, UploadedReference } from '../assets/pose-condition.ts';
-import type { PoseFolderBatch } from '../folder/folder-batch.ts';
+import type { FolderSettings, PoseFolderBatch } from '../folder/folder-batch.ts';
 import type { ScannedPhoto } from '../folder/folder-photos.ts';
 import type { PoseMannequinRecord } from '../own-poses/mannequin-storage.ts';
 import type { SaveReport } from '../results/auto-save.ts';
@@ -75,10 +75,7 @@ export interface Notice {
 }
 
 /** What fits each other. */
-export interface ModelChoice {
-  modelId: string;
-  optionIndex: number;
-  aspectRatio: string;
+export interface ModelChoice extends FolderSettings {
   count: number;
 }
 
@@ -154,7 +151,7 @@ export type PoseView = PoseForm & PoseState;
 
 export const firstForm: PoseForm = {
   mode: 'image',
-  choice: { modelId: '', optionIndex: 0, aspectRatio: '', count: 1 },
+  choice: { modelId: '', sizeTier: '1K', generationMode: 'standard', aspectRatio: '', count: 1 },
   smartSource: 'system',
   textPrompt: '',
   customerImages: [],

@@ -97,6 +97,56 @@ describe('a run', () => {
     expect(page.sent.sizes).toEqual(['3:4 4K', '3:4 4K']);
   });
 
+  type Sizes = Awaited<ReturnType<typeof page.api.getPoseCapabilities>>['models'][number]['options'];
+  const [asChosen, anew] = [Array(3).fill('3:4 4K'), ['1:1 1K']];
+  it.each<[string, string[], (sizes: Sizes) => Sizes, ((work: Work) => Promise<void>)?]>([
+    ['has the same', asChosen, (sizes) => sizes],
+    ['lists the sizes in another order', asChosen, (sizes) => sizes.toReversed()],
+    ['has the size without the ratio', anew, (sizes) => sizes.map((size) => ({ ...size, aspectRatios: ['1:1'] }))],
+    ['no longer has the size', anew, (sizes) => sizes.slice(0, 1)],
+    [
+      'is out of reach for a while',
+      asChosen,
+      (sizes) => sizes,
+      async (work) => {
+        const reading = vi.spyOn(page.api, 'getPoseCapabilities').mockRejectedValue(lostReply());
+        await work.show();
+        expect(work.canSubmit()).toBe(false);
+        work.hide();
+        reading.mockRestore();
+      },
+    ],
+    [
+      'has the same for another mode',
+      anew,
+      (sizes) => sizes,
+      async (work) => {
+        await work.show();
+        for (const mode of ['smart', 'text'] as const) {
+          work.selectMode(mode);
+          work.loadMode();
+          await settled();
+        }
+      },
+    ],
+  ])('after a look at another page, when the service %s, orders %j', async (_what, ordered, sizesNow, meanwhile) => {
+    const work = await open();
+    await writeWords(work);
+    work.changeOption(1);
+    work.changeRatio('3:4');
+    work.changeCount(3);
+    work.hide();
+    const { getPoseCapabilities } = page.api;
+    page.api.getPoseCapabilities = async (mode) => {
+      const { models, ...rest } = await getPoseCapabilities(mode);
+      return { ...rest, models: models.map((model) => ({ ...model, options: sizesNow(model.options) })) };
+    };
+    await meanwhile?.(work);
+    await work.show();
+    await work.submitPoseChange();
+    expect(page.sent.sizes).toEqual(ordered);
+  });
+
   it('by words is told as under way only until its picture is there', async () => {
     const work = await open();
     await writeWords(work);
@@ -724,7 +774,7 @@ describe('a folder', () => {
     work.setFolderMode(false);
     work.changeOption(0);
     work.setFolderMode(true);
-    expect(work.shown().choice.optionIndex).toBe(1);
+    expect(work.shown().choice.sizeTier).toBe('4K');
   });
 
   it('that was hidden while its photos were uploaded waits for the next press', async () => {

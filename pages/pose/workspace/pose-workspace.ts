@@ -16,7 +16,7 @@ import { createOwnUploads } from './own-uploads.ts';
 import { createPaging } from './paging.ts';
 import { createPoseBase, type PoseSetup } from './pose-base.ts';
 import { createPoseRecovery } from './pose-recovery.ts';
-import type { SmartSource } from './pose-view.ts';
+import { firstForm, type SmartSource } from './pose-view.ts';
 import { blockingMessage, canSubmit } from './request-input.ts';
 import { createTaskRestore } from './restore-tasks.ts';
 import { createPoseResumption } from './resume-pose.ts';
@@ -104,7 +104,8 @@ export function createPoseWorkspace(setup: PoseSetup) {
         base.change({ draftSelection: [], confirmedSelection: [] });
         previews.dropLocalUploads(() => true);
       }
-      base.change({ mode });
+      // Each mode has models of its own.
+      base.change({ mode, choice: firstForm.choice });
       base.show('');
       base.bumpInputVersion();
     },

@@ -1,7 +1,7 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import { mostPoseBytes } from '../assets/own-picture.ts';
 import { isMannequinCondition, mannequinCondition } from '../assets/pose-condition.ts';
-import { matchFolderPhotos } from '../folder/folder-batch.ts';
+import { matchFolderPhotos, settingsOf } from '../folder/folder-batch.ts';
 import { hasMatchingUnknownRequest, keysUnderWay } from '../requests/open-requests.ts';
 import type { PosePendingRecord } from '../requests/pending-records.ts';
 import { poseCountChoices } from '../requests/pose-models.ts';
@@ -31,17 +31,12 @@ const hasCustomerInput = (view: PoseView): boolean =>
   isFolderRun(view) ? !view.folderReading && view.folderPhotos.length > 0 : view.customerImages[0]?.file !== undefined;
 
 export function requestInput(view: PoseView): PoseRequestInput {
-  const { mode, customerAssetId, textPrompt } = view;
-  const { modelId, aspectRatio } = view.choice;
-  const { sizeTier = '1K', generationMode = 'standard' } = selectedOption(view) ?? {};
+  const { mode, choice, customerAssetId, textPrompt } = view;
   return {
+    ...choice,
     mode,
-    modelId,
     customerAssetId,
     count: outputCount(view),
-    sizeTier,
-    generationMode,
-    aspectRatio,
     ...(mode === 'text' ? { textPrompt } : { conditionKind: mannequinCondition.conditionKind }),
     ...(mode === 'image' && { poseSources: runSources(view) }),
   };
@@ -55,8 +50,7 @@ function preflightInput(view: PoseView): PoseRequestInput {
   const preflight = { ...input, count: 1, customerAssetId };
   if (mode === 'text') return preflight;
   if (mode === 'image') {
-    const { modelId, sizeTier, generationMode, aspectRatio } = (isFrozen(view) && folderPlan) || input;
-    const settings = { modelId, sizeTier, generationMode, aspectRatio };
+    const settings = settingsOf((isFrozen(view) && folderPlan) || input);
     return { ...preflight, ...settings, poseSources: input.poseSources?.slice(0, 1) };
   }
   const pose = readyPoses.find((own) => isMannequinCondition({ ...own }));

@@ -59,7 +59,7 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
       await folderRuns.submitFolder(capabilities, isCurrent);
       return;
     }
-    // As they were at the press: the models may be read anew during the upload, which brings their first choices back.
+    // As they were at the press: the models may be read anew during the upload, and no longer have them.
     const settings = requestInput(view.getState());
     const noteOrdered = ordered.press();
     const { outputDir } = base.page();
