@@ -26,6 +26,13 @@ export function createOrderedPoses({ view, pending, storage, accountScope }: Pos
       }),
   });
 
+  /** It was never sent, or refused before it had a card: then it has no record either, or one that is settled. */
+  function isVoid(id: string, state: string): boolean {
+    if (state !== 'unlisted') return state === 'unsent';
+    const record = pending.find(id);
+    return !record || hasOutcome(record, storage, accountScope);
+  }
+
   /**
    * Pictures whose poses nobody has chosen have numbers. Whoever orders some after others have failed gets those of the
    * failed ones: that makes them good. Next come those that he doesn't have yet, or he would pay for them again unawares.
@@ -35,8 +42,8 @@ export function createOrderedPoses({ view, pending, storage, accountScope }: Pos
     const known = orders.known.getState();
     const turnOf = (thing: string) => {
       const alike = (known[thing] ?? []).filter((order) => order.wishes === wishes);
-      const states = alike.flatMap(({ requests }) => Object.values(requests));
-      const last = states.findLast((state) => state !== 'unsent') ?? 'made';
+      const requests = alike.flatMap((order) => Object.entries(order.requests));
+      const [, last = 'made'] = requests.findLast(([id, state]) => !isVoid(id, state)) ?? [];
       if (last === 'failed') return 0;
       return last === 'made' ? 2 : 1;
     };

@@ -307,6 +307,22 @@ describe('a run', () => {
     expect(work.repeatWarning()).toBe(warning);
   });
 
+  it('that was refused before it had a card leaves the failed picture as the next one to be made', async () => {
+    const work = await open();
+    await writeWords(work);
+    const statuses = ['processing', 'failed'];
+    page.answers.refuse = () => {
+      if (statuses.length === 0) throw refusal(402);
+      return statuses.shift();
+    };
+    work.changeCount(2);
+    await work.submitPoseChange();
+    work.changeCount(1);
+    expect(work.repeatWarning()).toBe('');
+    await work.submitPoseChange();
+    expect([work.shown().notice?.text, work.repeatWarning()]).toEqual(['服务拒绝了请求', '']);
+  });
+
   it.each(['text', 'smart'] as const)(
     'by %s asks for fewer pictures only until each failure was made good, also after a restart',
     async (mode) => {
