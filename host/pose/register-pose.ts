@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { poseOperations } from '../../bridge/pose.ts';
-import { httpFetch } from '../cloud/http-client.ts';
+import { type HttpFetch, httpFetch } from '../cloud/http-client.ts';
 import { hashFile } from '../files/hash-file.ts';
 import type { Host } from '../host.ts';
 import { downloadPoseAsset } from './asset-download.ts';
@@ -19,15 +19,28 @@ export function registerPose(host: Host): void {
 }
 
 function registerTransfers({ settings, serveForAccount }: Host): void {
+  const baseUrl = settings.cloudApiBaseUrl;
   const transfer = () => ({
-    baseUrl: settings.cloudApiBaseUrl,
+    baseUrl,
     storageDomain: settings.storageDomain,
     fetch: httpFetch,
     signal: AbortSignal.timeout(longestTransfer),
   });
-  serveForAccount(poseOperations.poseUploadAsset, ({ accessToken, assertCurrent }, request) => {
+  serveForAccount(poseOperations.poseUploadAsset, async ({ accessToken, assertCurrent }, request) => {
     assertCurrent();
-    return uploadPoseAsset(request, { ...transfer(), accessToken });
+    const timeUp = new AbortController();
+    const timer = setTimeout(() => timeUp.abort(), longestTransfer);
+    // What moves arrives, however slow the line: only one that stands still is given up. After a sign-out this throws.
+    const goOn = () => {
+      assertCurrent();
+      timer.refresh();
+    };
+    const fetch: HttpFetch = (address, init) => httpFetch(address, init, goOn);
+    try {
+      return await uploadPoseAsset(request, { baseUrl, accessToken, fetch, signal: timeUp.signal });
+    } finally {
+      clearTimeout(timer);
+    }
   });
   serveForAccount(poseOperations.poseDownloadAsset, (account, request) =>
     downloadPoseAsset(request, { ...transfer(), ...account }),
