@@ -1,9 +1,11 @@
+import type {} from '@vitest/browser-playwright';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { page, userEvent } from 'vitest/browser';
+import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { Layer } from '../ui/index.ts';
 import { render } from '../ui/render.fixture.ts';
+import { pressElsewhere } from '../ui/second-click.fixture.ts';
 import { DigitalHumanPage } from './digital-human-page.tsx';
 
 const session = { access_token: 't', actor_user_id: 7 };
@@ -82,6 +84,39 @@ test('numbers are typed freely, and their limits apply when the field is left', 
   await userEvent.fill(speed, '');
   await userEvent.tab();
   await expect.element(speed).toHaveValue('1');
+});
+
+const compose = (text: string) =>
+  cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+const choose = (text: string) => cdp().send('Input.insertText', { text });
+
+test.each([
+  ['is chosen', '{End}', () => choose('呀'), '第一篇呀！', ['第二篇', '第一篇呀！']],
+  ['is given up', '{End}', () => compose(''), '第二篇！', ['第二篇！', '第一篇']],
+  ['in place of the text is given up', '{Control>}a{/Control}', () => compose(''), '第二篇！', ['第二篇！', '第一篇']],
+])('no text that was paid for is lost when a word %s after it has come', async (_what, keys, end, text, listed) => {
+  let answer = (_reply: object) => {};
+  show({ rewriteDigitalHumanScript: () => new Promise((resolve) => (answer = resolve)) });
+  const field = page.getByLabelText('文案内容');
+  await field.fill('原文');
+  await page.getByText('改写文案').first().click();
+  const button = page.getByRole('button', { name: '改写文案' });
+  await button.click();
+  answer({ script: '第一篇' });
+  await expect.element(field).toHaveValue('第一篇');
+
+  pressElsewhere();
+  await button.click();
+  await field.click();
+  await userEvent.keyboard(keys);
+  await compose('ya');
+  answer({ script: '第二篇' });
+  const drafts = () => [...document.querySelectorAll('li > p')].map(({ textContent }) => textContent);
+  await expect.poll(drafts).toEqual(['第二篇', '第一篇']);
+  await end();
+  await userEvent.keyboard('！');
+  await expect.element(field).toHaveValue(text);
+  expect(drafts()).toEqual(listed);
 });
 
 test('the next step begins at its top, and its voices are one stop for the keyboard', async () => {

@@ -1,4 +1,5 @@
 import { FileText } from 'lucide-react';
+import { type CompositionEvent, useRef } from 'react';
 import { Badge, Button, Empty, Fold, Message, SectionHead, TextArea } from '../ui/index.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
@@ -15,6 +16,7 @@ export function ScriptFields({ work, view }: StepProps) {
   const { min, max, recommended } = options.scriptLimits;
   const length = script.trim().length;
   const { mayWriteScripts } = work.availability();
+  const edits = useScriptEdits(work, view);
   return (
     <>
       <TextArea
@@ -25,7 +27,7 @@ export function ScriptFields({ work, view }: StepProps) {
         rows={9}
         placeholder="粘贴文案，或在下方让 AI 帮你写…"
         value={script}
-        onChange={(text) => work.change({ script: text })}
+        {...edits}
       />
       <Fold title="改写文案" group={writingFolds}>
         <TextArea
@@ -51,6 +53,26 @@ export function ScriptFields({ work, view }: StepProps) {
       </Fold>
     </>
   );
+}
+
+/**
+ * What the service writes while the seller composes a word comes into the field only if nothing comes of the word. Otherwise
+ * his own text stays there and keeps its place in the list, where the new one stands beside it.
+ */
+function useScriptEdits(work: StepProps['work'], { written }: StepProps['view']) {
+  const begun = useRef<{ written: typeof written; textAround: string }>(undefined);
+  return {
+    onCompositionStart({ currentTarget }: CompositionEvent<HTMLTextAreaElement>) {
+      const { value, selectionStart, selectionEnd } = currentTarget;
+      begun.current = { written, textAround: value.slice(0, selectionStart) + value.slice(selectionEnd) };
+    },
+    onChange(script: string) {
+      const before = begun.current;
+      begun.current = undefined;
+      if (!before || before.written === written) work.change({ script });
+      else if (script !== before.textAround) work.change({ script, written: before.written });
+    },
+  };
 }
 
 export function ScriptDock({ work, view, onStep }: StepProps) {
