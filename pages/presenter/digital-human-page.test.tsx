@@ -86,6 +86,20 @@ test('numbers are typed freely, and their limits apply when the field is left', 
   await expect.element(speed).toHaveValue('1');
 });
 
+test('whoever has a text rewritten reads for which platform and how long', async () => {
+  const rewriteDigitalHumanScript = vi.fn(async (_order: object) => ({ script: '新文案' }));
+  show({ rewriteDigitalHumanScript });
+  await page.getByText('帮我写文案').click();
+  await userEvent.selectOptions(page.getByLabelText('平台'), '小红书');
+  await page.getByLabelText('时长（秒）').fill('10');
+  await page.getByLabelText('文案内容').fill('你好');
+  await page.getByText('改写文案').first().click();
+  await expect.element(page.getByText('按小红书、10 秒改写，平台和时长可在下方更改')).toBeVisible();
+  await page.getByRole('button', { name: '改写文案' }).click();
+  const order = { target_platform: '小红书', target_duration_seconds: 10 };
+  expect(rewriteDigitalHumanScript).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(order));
+});
+
 const compose = (text: string) =>
   cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
 const choose = (text: string) => cdp().send('Input.insertText', { text });

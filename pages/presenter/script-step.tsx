@@ -4,6 +4,7 @@ import { Badge, Button, Empty, Fold, Message, SectionHead, TextArea } from '../u
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
+import { sentNumbers } from './presenter-form.ts';
 import { scriptPriceText } from './prices.ts';
 import { ScriptBrief } from './script-brief.tsx';
 import { fieldDraftId } from './script-list.ts';
@@ -12,7 +13,7 @@ import type { StepProps } from './step-props.ts';
 const writingFolds = 'presenter-writing';
 
 export function ScriptFields({ work, view }: StepProps) {
-  const { script, rewriteInstruction, options = unknownOptions, busy } = view;
+  const { script, rewriteInstruction, platform, options = unknownOptions, busy } = view;
   const { min, max, recommended } = options.scriptLimits;
   const length = script.trim().length;
   const { mayWriteScripts } = work.availability();
@@ -32,6 +33,7 @@ export function ScriptFields({ work, view }: StepProps) {
       <Fold title="改写文案" group={writingFolds}>
         <TextArea
           label="改写要求"
+          hint={`按${platform}、${sentNumbers(view).seconds} 秒改写，平台和时长可在下方更改`}
           rows={2}
           value={rewriteInstruction}
           onChange={(text) => work.change({ rewriteInstruction: text })}
