@@ -6,7 +6,13 @@ import { gptRequestSizeForSlice, whiteFactoryOutputSize } from '../../core/tasks
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { skuDefaultResolution } from '../sku/sku-choices.ts';
 import { buildSkuImageRequest, type SkuImageAddresses } from '../sku/sku-request.ts';
-import { detailManualPrompts, effectiveSkuSizes, type PackageOptions } from './package-options.ts';
+import {
+  detailAddition,
+  detailManualPrompts,
+  effectiveSkuSizes,
+  mainAdditions,
+  type PackageOptions,
+} from './package-options.ts';
 import { detailPrompt, mainPrompt, productHint, whitePrompt } from './package-prompts.ts';
 import type { PackageStep } from './package-steps.ts';
 
@@ -40,10 +46,11 @@ function mainRequest({ options, businessMode, productName, addresses, newId }: O
   const id = newId('main');
   const model = options.models.main_images;
   const modes = { auto: 'AI智能匹配', combined: '综合填写', separate: '分开控制' };
+  const { hint, sellingPoints } = mainAdditions(options);
   const values = {
     提示词模式: modes[options.mainPromptMode],
-    商品名称: productHint(options.mainProductHint, productName),
-    核心卖点: options.mainSellingPoints.trim(),
+    商品名称: productHint(hint, productName),
+    核心卖点: sellingPoints,
     综合提示词: options.mainPromptMode === 'combined' ? options.mainCombinedPrompt : '',
     ...Object.fromEntries(
       options.mainSchemePrompts.map((prompt, index) => [
@@ -84,7 +91,7 @@ function whiteRequest({ options, businessMode, productName, addresses, newId }: 
 
 function detailRequest({ options, businessMode, productName, addresses, newId }: OlderRequestInputs): OlderRequest {
   const id = newId('detail');
-  const hint = productHint(options.detailProductHint, productName);
+  const hint = productHint(detailAddition(options), productName);
   const values = {
     生成方式: options.detailPromptMode === 'manual' ? '自由填写提示词' : 'AI全自动匹配',
     商品名称: hint,

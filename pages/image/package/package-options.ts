@@ -100,6 +100,15 @@ export const mainManualPrompts = (options: PackageOptions): readonly string[] =>
 export const detailManualPrompts = (options: PackageOptions): readonly string[] =>
   options.detailPromptMode === 'manual' ? options.detailPrompts.slice(0, options.detailCount) : [];
 
+/** What is added for all products, by the same rule. */
+export const mainAdditions = ({ mainPromptMode, mainProductHint, mainSellingPoints }: PackageOptions) =>
+  mainPromptMode === 'auto'
+    ? { hint: mainProductHint, sellingPoints: mainSellingPoints.trim() }
+    : { hint: '', sellingPoints: '' };
+
+export const detailAddition = ({ detailPromptMode, detailProductHint }: PackageOptions): string =>
+  detailPromptMode === 'auto' ? detailProductHint : '';
+
 /** A product of the package: its photo, and the name that the seller has given it. */
 export interface PackageProduct {
   id: string;

@@ -1,10 +1,29 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { detailCollagePrompt } from '../../core/contracts/collage-prompts/detail.ts';
 import { productMainCollagePrompt } from '../../core/contracts/collage-prompts/product-main.ts';
-import { detailManualPrompts, mainManualPrompts, type PackageOptions } from './package-options.ts';
+import {
+  detailAddition,
+  detailManualPrompts,
+  mainAdditions,
+  mainManualPrompts,
+  type PackageOptions,
+} from './package-options.ts';
 
-/** What a step is told about a product: what the seller says for all of them, else the product's own name. */
-export const productHint = (hint: string, productName: string): string => hint.trim() || productName;
+/** How phones, messengers and the clipboard begin the name of a photo. */
+const deviceWords = [
+  ...['img', 'img_e', 'dsc', 'pxl', 'image', 'photo', 'pasted-image', 'screenshot', '截屏', '屏幕截图', 'mmexport'],
+  ...['wx_camera', '微信图片', '微信截图', '企业微信截图', 'wechat image', 'whatsapp image', 'qq图片', 'qq截图'],
+].join('|');
+
+/** Some begin with the time. No other words follow, but in copies. */
+const deviceName = new RegExp(`^(?:${deviceWords}|(?:qq)?20\\d{6}[_-]\\d{6})(?:\\P{L}|wa|at|副本)*$`, 'iu');
+
+/** What a step is told about a product: its own name, if it has one, and what the seller adds for all of them. */
+export function productHint(addition: string, productName: string): string {
+  const added = addition.trim();
+  const isNamed = added === '' || !deviceName.test(productName);
+  return [isNamed && productName, added].filter(Boolean).join('；');
+}
 
 export function mainPrompt(
   options: PackageOptions,
@@ -12,9 +31,10 @@ export function mainPrompt(
   businessMode: BusinessMode,
   motherPixelSize?: string,
 ): string {
+  const { hint, sellingPoints } = mainAdditions(options);
   return productMainCollagePrompt({
-    productHint: productHint(options.mainProductHint, productName),
-    sellingPoints: options.mainSellingPoints.trim(),
+    productHint: productHint(hint, productName),
+    sellingPoints,
     outputRatio: options.ratios.main_images,
     businessMode,
     promptMode: options.mainPromptMode,
@@ -30,7 +50,7 @@ export function whitePrompt(options: PackageOptions, productName: string): strin
 
 export function detailPrompt(options: PackageOptions, productName: string, businessMode: BusinessMode): string {
   return detailCollagePrompt({
-    productHint: productHint(options.detailProductHint, productName),
+    productHint: productHint(detailAddition(options), productName),
     detailCount: options.detailCount,
     outputRatio: options.ratios.detail_images,
     businessMode,

@@ -23,9 +23,7 @@ async function randomSeller(seed: number, model: PackageModel) {
   const { answers, press, buyPoints, faults, hiddenCount } = carelessOrders({
     random,
     tasks: page.tasks,
-    // The parameters also hold what is typed in fields that the prompt doesn't take.
-    pictureOf: ({ regenerateRequest }) =>
-      JSON.stringify({ ...regenerateRequest?.payload, client_request_id: '', params: '' }),
+    pictureOf: ({ regenerateRequest }) => JSON.stringify({ ...regenerateRequest?.payload, client_request_id: '' }),
   });
   Object.assign(page.answers, answers);
   const work = page.open();
@@ -37,6 +35,7 @@ async function randomSeller(seed: number, model: PackageModel) {
     const { options } = packageOrder([], {
       ...{ model, steps, mainSellingPoints: oneOf('保温', '轻便'), mainPromptMode: oneOf('auto', 'combined') },
       mainCombinedPrompt: oneOf('晨光', '黄昏'),
+      mainProductHint: oneOf('', '礼盒装'),
       skuReferenceMode: oneOf('auto', 'style'),
     });
     const places = oneOf([0], [1], [0, 1], [0, 1, 2]);
