@@ -7,36 +7,60 @@ import s from './pending-requests.module.css';
 type PendingRequestsProps = {
   /** All of the page, also those of other forms. */
   requests: readonly Pick<PendingImageRequest, 'taskId' | 'generationSubmissionState' | 'status'>[];
-  /** Follows the count. */
-  note?: string;
-  /** In place of the usual words for all of them. */
-  text?: string;
+  /** The page is at work with them: what hasn't left yet is about to. */
+  busy: boolean;
+  /** In place of the usual words for those that are under way. */
+  underWay?: (count: number) => string;
   /** What else can be done about them. */
   actions?: ReactNode;
   onCancel: () => void;
 };
 
-/** The paid requests that are under way. As long as one of them was never sent, those can be given up. */
-export function PendingRequests({ requests, note = '', text, actions, onCancel }: PendingRequestsProps) {
-  if (requests.length === 0) return null;
+/**
+ * The paid requests that are under way, and those that were never sent: nothing goes on with them before the seller does
+ * something, and he can give them up.
+ */
+export function PendingRequests({
+  requests,
+  busy,
+  underWay = (count) => `${count} 个任务处理中`,
+  actions,
+  onCancel,
+}: PendingRequestsProps) {
+  const left = busy ? [] : requests.filter(isUnsent);
+  const others = requests.filter((request) => !left.includes(request));
   const cancel = requests.some(isUnsent) && (
     <Button kind="quiet" size="xs" danger onClick={onCancel}>
       取消未提交请求
     </Button>
   );
   return (
-    <Message
-      bare
-      className={s.count}
-      busy={!requests.every((request) => isUnsent(request) || isUnsaved(request))}
-      action={
-        <>
-          {actions}
-          {cancel}
-        </>
-      }
-    >
-      {text ?? `${requests.length} 个任务处理中${note}`}
-    </Message>
+    <>
+      <Message
+        bare
+        className={s.count}
+        busy={!others.every(isUnsaved)}
+        action={
+          <>
+            {actions}
+            {busy && cancel}
+          </>
+        }
+      >
+        {others.length > 0 && underWay(others.length)}
+      </Message>
+      <Message
+        bare
+        className={s.count}
+        action={
+          <>
+            {others.length === 0 && actions}
+            {cancel}
+          </>
+        }
+      >
+        {left.length > 0 && `${left.length} 个任务未提交、未扣点`}
+      </Message>
+    </>
   );
 }

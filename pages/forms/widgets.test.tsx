@@ -12,6 +12,7 @@ import { DraftBoundInput } from './draft-bound-field.tsx';
 import { FeedbackButton } from './feedback-button.tsx';
 import { FilePreviewImage } from './file-preview-image.tsx';
 import { loadFormDraft, notifyDraftFieldValue, saveFormDraft } from './form-drafts.ts';
+import { PendingRequests } from './pending-requests.tsx';
 import { SubmitActionButton } from './submit-action-button.tsx';
 import { useToolOutputDir } from './use-tool-output-dir.ts';
 
@@ -62,6 +63,24 @@ test('a submit button is blocked only until the task is sent', async () => {
   await button.click();
   expect(submit).toHaveBeenCalledOnce();
   document.removeEventListener('submit', submit);
+});
+
+test('while a page is at work, what hasn’t left yet counts as under way, and can still be given up', async () => {
+  const cancel = vi.fn();
+  const requests = (['unknown', 'unconfirmed', 'quote_changed'] as const).map((generationSubmissionState) => ({
+    generationSubmissionState,
+  }));
+  const counts = () =>
+    page
+      .getByRole('status')
+      .elements()
+      .map(({ textContent }) => textContent);
+  show(<PendingRequests requests={requests} busy onCancel={cancel} />);
+  expect(counts()).toEqual(['3 个任务处理中取消未提交请求']);
+  await page.getByRole('button').click();
+  expect(cancel).toHaveBeenCalledOnce();
+  show(<PendingRequests requests={requests} busy={false} onCancel={cancel} />);
+  expect(counts()).toEqual(['1 个任务处理中', '2 个任务未提交、未扣点取消未提交请求']);
 });
 
 test('a feedback button shows the outcome for a moment and runs its action once', async () => {

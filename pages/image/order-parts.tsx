@@ -26,7 +26,11 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
   const { workflow, outputDir, said, button } = orders;
   return (
     <>
-      <PendingRequests requests={workflow.pending} onCancel={() => void workflow.cancelPending()} />
+      <PendingRequests
+        requests={workflow.pending}
+        busy={workflow.busy}
+        onCancel={() => void workflow.cancelPending()}
+      />
       <WorkMessage message={publicText(said.message || button.sentText)} hasFailed={said.hasFailed} />
       <Message bare tone="warning">
         {orders.warning}

@@ -186,7 +186,12 @@ type ProgressProps = { view: PageWorkView; onCancel: () => void };
 function Progress({ view: { workflow, message, hasFailed }, onCancel }: ProgressProps) {
   return (
     <>
-      <PendingRequests requests={workflow.pending} note="，结果会自动更新" onCancel={onCancel} />
+      <PendingRequests
+        requests={workflow.pending}
+        busy={workflow.busy}
+        underWay={(count) => `${count} 个任务处理中，结果会自动更新`}
+        onCancel={onCancel}
+      />
       <WorkMessage message={publicText(message)} hasFailed={hasFailed} />
     </>
   );

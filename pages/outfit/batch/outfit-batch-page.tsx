@@ -27,10 +27,7 @@ const busyWords = {
 export function OutfitBatchPage({ title, businessMode, apiClient, session }: OutfitBatchPageProps) {
   const { work, view, outputDir } = useOutfitWorkspace({ apiClient, session, businessMode });
   const { form, activity, isBlocked, tasks, progress } = view;
-  const { pending, pendingText, unsentNote, isLocked, message, hasFailed } = sharedValues(
-    view,
-    (count) => `后台任务 ${count} 个`,
-  );
+  const { pending, isSending, isLocked, message, hasFailed } = sharedValues(view);
   const { available, message: reason, priceLabel } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
   const { count, label, warning } = submitButton(form, pending, work.clock.now());
@@ -44,7 +41,8 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
       dock={
         <BatchDock
           pending={pending}
-          pendingText={pendingText}
+          isSending={isSending}
+          underWay={(count) => `后台任务 ${count} 个`}
           onCancel={work.cancelUnsubmitted}
           folder={outputDir}
           owner={work.draftRevision()}
@@ -55,7 +53,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
           disabled={isBlocked || !isReady || !available || count < 1 || count > 100}
           onSubmit={() => work.submit()}
           warning={warning}
-          note={unsentNote || progress || (available ? hint : reason || '正在检查可用能力…')}
+          note={progress || (available ? hint : reason || '正在检查可用能力…')}
         >
           {label}
         </BatchDock>

@@ -23,10 +23,7 @@ const busyWords = {
 export function PoseGenerationPage({ title, businessMode, apiClient, session }: PoseGenerationPageProps) {
   const { work, view, outputDir } = usePoseGenerationWorkspace({ apiClient, session, businessMode });
   const { form, activity, isBlocked, tasks, progress } = view;
-  const { pending, pendingText, unsentNote, isLocked, message, hasFailed } = sharedValues(
-    view,
-    (count) => `${count} 个任务正在处理`,
-  );
+  const { pending, isSending, isLocked, message, hasFailed } = sharedValues(view);
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const { model, pool, settings } = form;
   const total = poseTotalOf(form);
@@ -52,7 +49,8 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
       dock={
         <BatchDock
           pending={pending}
-          pendingText={pendingText}
+          isSending={isSending}
+          underWay={(count) => `${count} 个任务正在处理`}
           pendingActions={
             <Button kind="quiet" size="xs" disabled={isLocked} onClick={() => work.recover()}>
               恢复任务
@@ -68,7 +66,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
           warning={warning}
-          note={progress || unsentNote || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
+          note={progress || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
           {label}
         </BatchDock>

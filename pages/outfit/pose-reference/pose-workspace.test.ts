@@ -4,6 +4,7 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { installationKeys } from '../../core/base/storage-keys.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
@@ -168,7 +169,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])('a refusal by the service of %s is sho
   });
   await page.arrange([1], { model });
   await page.generate();
-  const { message, hasFailed } = sharedValues(page.view(), String);
+  const { message, hasFailed } = sharedValues(page.view());
   expect([message, hasFailed]).toEqual([
     model === 'image_gpt' ? '提交被拒绝，请检查模型、素材或余额' : '点数不足',
     true,
@@ -244,19 +245,19 @@ test.each([
     charged.add(id);
     return submit(id);
   };
-  const underWay = () => {
-    const { pendingText, unsentNote } = sharedValues(page.view(), (count) => `${count} 个`);
-    return [pendingText, unsentNote];
+  const counts = () => {
+    const { pending, isSending } = sharedValues(page.view());
+    return [isSending, pending.length, pending.filter(isUnsent).length];
   };
   await page.arrange([10]);
   await page.generate();
-  expect([charged.size, underWay()]).toEqual([6, ['6 个', '4 个任务未提交、未扣点']]);
+  expect([charged.size, counts()]).toEqual([6, [false, 10, 4]]);
   answers.query = query;
   await page.passMinutes(1);
-  const unsent = ['4 个任务未提交、未扣点', ''];
-  expect(underWay()).toEqual(unsent);
+  const left = [false, 4, 4];
+  expect(counts()).toEqual(left);
   const reading = page.reload();
-  expect(underWay()).toEqual(unsent);
+  expect(counts()).toEqual(left);
   await reading;
   await page.generate();
   await page.passMinutes(2);

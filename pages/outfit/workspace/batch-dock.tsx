@@ -7,7 +7,9 @@ import type { PendingOfBoth } from './view-values.ts';
 
 type BatchDockProps = {
   pending: PendingOfBoth;
-  pendingText: string;
+  isSending: boolean;
+  /** What the page says of those that are under way. */
+  underWay: (count: number) => string;
   pendingActions?: ReactNode;
   onCancel: () => void;
   folder: string;
@@ -29,11 +31,17 @@ type BatchDockProps = {
 
 /** What stands below the fields and always shows. */
 export function BatchDock(props: BatchDockProps) {
-  const { pending, pendingText, pendingActions, onCancel, folder, owner, onFolder } = props;
+  const { pending, isSending, underWay, pendingActions, onCancel, folder, owner, onFolder } = props;
   const { message, hasFailed, busy, disabled, onSubmit, children, warning, note } = props;
   return (
     <>
-      <PendingRequests requests={pending} text={pendingText} actions={pendingActions} onCancel={onCancel} />
+      <PendingRequests
+        requests={pending}
+        busy={isSending}
+        underWay={underWay}
+        actions={pendingActions}
+        onCancel={onCancel}
+      />
       <OutputFolderRow
         folder={folder}
         missing="请选择结果保存目录"

@@ -72,7 +72,7 @@ export function RunMessages({ said: { message, hasFailed }, warning, sheets }: R
       <Message bare tone="warning">
         {warning}
       </Message>
-      {sheets && <PendingRequests requests={sheets.pending} onCancel={sheets.cancelUnsent} />}
+      {sheets && <PendingRequests requests={sheets.pending} busy={sheets.busy} onCancel={sheets.cancelUnsent} />}
     </div>
   );
 }

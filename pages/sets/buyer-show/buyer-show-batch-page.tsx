@@ -133,7 +133,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
         {workflow.message && (workflow.hasFailed || !message) && (
           <WorkMessage message={publicText(workflow.message)} hasFailed={workflow.hasFailed} />
         )}
-        {!locked && <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />}
+        {!locked && <PendingRequests requests={pending} busy={busy} onCancel={() => void workflow.cancelPending()} />}
         <SectionHead
           title="商品"
           note={`完成 ${count('已完成')} / ${rows.length}${failedCount > 0 ? ` · 失败 ${failedCount}` : ''}`}

@@ -69,7 +69,7 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
         disabled={busy}
         onChoose={show.chooseFolder}
       />
-      <PendingRequests requests={pending} onCancel={() => void workflow.cancelPending()} />
+      <PendingRequests requests={pending} busy={busy} onCancel={() => void workflow.cancelPending()} />
       <WorkMessage message={publicText(said.message)} hasFailed={said.hasFailed} />
       <Message bare tone="warning">
         {show.warning}

@@ -33,7 +33,7 @@ const newShop = () => ({
   /** Ids of what was paid for. */
   charges: [] as string[],
   /** Of the next requests, in their order. Later ones are made at once. */
-  ends: [] as ('refused' | 'unsent' | 'lost' | 'running' | 'completed')[],
+  ends: [] as ('refused' | 'repriced' | 'unsent' | 'lost' | 'running' | 'completed')[],
   /** Until then no photo reaches the service. */
   uploading: undefined as Promise<void> | undefined,
   /** Until then nothing that is running is made. */
@@ -115,6 +115,7 @@ function libraryHost() {
 function take(id: string): 'running' | 'completed' {
   const end = shop.ends.shift();
   if (end === 'refused') throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+  if (end === 'repriced') throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
   if (end === 'unsent') throw transportError('network_error', { neverLeft: true });
   if (end === 'lost') throw transportError('network_error');
   shop.charges.push(id);
