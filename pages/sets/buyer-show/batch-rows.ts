@@ -32,10 +32,19 @@ export const isRowOpen = ({ status }: BuyerShowBatchRow): boolean => status === 
 /** Without a type its photos can't be ordered. */
 export const lacksType = (row: BuyerShowBatchRow): boolean => isRowOpen(row) && row.category.trim() === '';
 
+const isNamedByPhoto = ({ productFile, productName }: BuyerShowBatchRow): boolean =>
+  productName === fileBaseName(productFile.name);
+
+/** With another photo the name that came with the old one goes, too. */
+const withName = (row: BuyerShowBatchRow, changes: RowChanges): RowChanges =>
+  changes.productFile && isNamedByPhoto(row)
+    ? { ...changes, productName: fileBaseName(changes.productFile.name) }
+    : changes;
+
 /** What the seller has written for photos that he hasn't ordered yet. */
 export function isWritten(row: BuyerShowBatchRow): boolean {
-  const { productFile, productName, category, scene } = row;
-  const isNamed = productName.trim() !== '' && productName !== fileBaseName(productFile.name);
+  const { productName, category, scene } = row;
+  const isNamed = productName.trim() !== '' && !isNamedByPhoto(row);
   return isRowOpen(row) && (isNamed || category.trim() !== '' || scene.trim() !== '');
 }
 
@@ -63,7 +72,8 @@ export function createBatchRows() {
     rows,
     changeEach,
     changeWhere,
-    change: (id: string, changes: RowChanges) => changeWhere((row) => row.id === id, changes),
+    change: (id: string, changes: RowChanges) =>
+      changeEach((row) => (row.id === id ? withName(row, changes) : undefined)),
 
     add(files: readonly File[], category: string, scene: string): void {
       const added = files.map((productFile): BuyerShowBatchRow => {

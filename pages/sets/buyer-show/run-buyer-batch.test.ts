@@ -250,3 +250,18 @@ test('every row needs a type, which can be filled in for all that have none', as
   batch.fillTypes(' 马克杯 ');
   expect(batch.rows.getState().map(({ category }) => category)).toEqual(['马克杯', '家居']);
 });
+
+test('with another photo a row has the name of that one, unless the seller has typed his own', async () => {
+  const page = batchPage();
+  const batch = await page.open();
+  batch.bring('蓝裤.jpg', 'IMG_2031.jpg', '鞋.jpg');
+  const replace = (place: number, name: string) =>
+    batch.change(batch.rows.getState()[place]?.id ?? '', { productFile: new File([name], name) });
+  batch.change(batch.rows.getState()[1]?.id ?? '', { productName: '手工台灯' });
+  replace(0, '红裙.jpg');
+  replace(0, '白衬衫.jpg');
+  replace(1, 'IMG_2032.jpg');
+  await page.passWhile(batch.start());
+  const folders = page.saved.map(({ outputDir }) => outputDir.split('\\').at(-1));
+  expect(folders).toEqual(['01_白衬衫', '02_手工台灯', '03_鞋']);
+});
