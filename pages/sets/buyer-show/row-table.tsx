@@ -50,10 +50,10 @@ export function RowTable({ rows, locked, wantsTypes, onChange, onRemove }: RowTa
       columns={[
         photoColumn('productFile', '商品图', '替换商品图'),
         photoColumn('referenceFile', '参考图', '参考图（可选）'),
-        textColumn('productName', '商品名称', '24%'),
-        textColumn('category', '商品类型', '16%', '必填'),
-        textColumn('scene', '场景说明', '18%', '可选'),
-        { head: '状态', width: '24%', cell: ({ row }) => <RowState status={row.status} message={row.message} /> },
+        textColumn('productName', '商品名称', '20%'),
+        textColumn('category', '商品类型', '14%', '必填'),
+        textColumn('scene', '场景说明', '26%', '可选，留空使用批量说明'),
+        { head: '状态', width: '21%', cell: ({ row }) => <RowState status={row.status} message={row.message} /> },
         {
           head: '',
           cell: ({ row, isOpen }) =>
