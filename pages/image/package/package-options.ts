@@ -118,6 +118,10 @@ export interface PackageProduct {
 
 export const productNameOf = ({ name, file }: PackageProduct): string => name.trim() || fileBaseName(file.name);
 
+/** Whether the seller has typed its name. */
+export const isNamed = ({ name, file }: PackageProduct): boolean =>
+  name.trim() !== '' && name !== fileBaseName(file.name);
+
 /** What one press makes: the page as it is then. What is typed later belongs to the next package. */
 export interface PackageOrder {
   options: PackageOptions;

@@ -6,22 +6,26 @@ import { createPackageForm } from './package-form.ts';
 import type { PackageWork } from './package-work.ts';
 import { ProductList } from './product-list.tsx';
 
-test('清空列表 asks only where a product name was typed, and who says no keeps all', async () => {
+function open(...photos: string[]) {
   const form = createPackageForm(() => undefined);
   const work = { show: () => undefined, forgetRows: () => undefined } as unknown as PackageWork;
-  const names = () => form.state.getState().products.map(({ name }) => name);
-  const photos = ['杯子.png', 'IMG_2.png'].map((name) => new File(['photo'], name, { type: 'image/png' }));
+  const add = () => form.addProducts(photos.map((name) => new File(['photo'], name, { type: 'image/png' })));
+  add();
   render(
     <Layer>
       <ProductList work={work} form={form} isLocked={false} />
     </Layer>,
   );
+  return { add, names: () => form.state.getState().products.map(({ name }) => name) };
+}
+
+test('清空列表 asks only where a product name was typed, and who says no keeps all', async () => {
+  const { add, names } = open('杯子.png', 'IMG_2.png');
   const clear = page.getByRole('button', { name: '清空列表' });
-  form.addProducts(photos);
   await clear.click();
   await expect.poll(names).toEqual([]);
 
-  form.addProducts(photos);
+  add();
   await page.getByLabelText('商品名').last().fill('保温杯');
   await clear.click();
   const question = page.getByRole('dialog', { name: '清空列表？' });
@@ -31,4 +35,14 @@ test('清空列表 asks only where a product name was typed, and who says no kee
   await clear.click();
   await question.getByRole('button', { name: '清空', exact: true }).click();
   await expect.poll(names).toEqual([]);
+});
+
+test('the second click of a double click takes no product whose name was typed', async () => {
+  const { names } = open('杯子.png', 'IMG_2.png', '鞋子.png', '台灯.png');
+  await page.getByLabelText('商品名').nth(1).fill('渔夫帽');
+  const remove = page.getByRole('button', { name: '删除商品图' }).first();
+  await remove.dblClick();
+  await expect.poll(names).toEqual(['渔夫帽', '鞋子', '台灯']);
+  await remove.dblClick();
+  await expect.poll(names).toEqual(['台灯']);
 });

@@ -1,13 +1,12 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useState } from 'react';
 import { useStore } from 'zustand';
-import { fileBaseName } from '../../core/tasks/file-names.ts';
 import { usePictureDrops } from '../../forms/composer/use-picture-drops.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
 import { Button, DropTarget, IconButton, Message, Picture, Tag, TextField, useConfirm } from '../../ui/index.ts';
 import { defaultProductLabel, namedPastedFiles, type PackageForm } from './package-form.ts';
-import type { PackageProduct } from './package-options.ts';
+import { isNamed, type PackageProduct } from './package-options.ts';
 import type { PackageParts } from './package-parts.ts';
 import s from './product-list.module.css';
 
@@ -30,9 +29,9 @@ export function ProductList({ work, form, isLocked }: PackageParts & { isLocked:
   const { onPaste } = usePictureDrops((files) => add(namedPastedFiles(files)));
   const confirm = useConfirm();
   const clear = async () => {
-    const typed = products.filter(({ name, file }) => name.trim() && name !== fileBaseName(file.name));
-    const body = `已填写的 ${typed.length} 个商品名会一起清除。`;
-    if (typed.length > 0 && !(await confirm({ title: '清空列表？', body, action: '清空', danger: true }))) return;
+    const count = products.filter(isNamed).length;
+    const body = `已填写的 ${count} 个商品名会一起清除。`;
+    if (count > 0 && !(await confirm({ title: '清空列表？', body, action: '清空', danger: true }))) return;
     setLeftOut('');
     form.clear();
     work.forgetRows();
@@ -100,7 +99,13 @@ const ProductEntry = memo(function ProductEntry({ product, index, form }: Produc
           onChange={(text) => form.rename(id, text)}
         />
       </div>
-      <IconButton icon={Trash2} size="xs" label="删除商品图" onClick={() => form.remove(id)} />
+      <IconButton
+        icon={Trash2}
+        size="xs"
+        label="删除商品图"
+        // The second of a double click meets the next product.
+        onClick={({ detail }) => (detail !== 2 || !isNamed(product)) && form.remove(id)}
+      />
     </li>
   );
 });

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
@@ -8,28 +8,38 @@ import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { BuyerShowBatchPage } from './buyer-show-batch-page.tsx';
 
-test('清空列表 asks only where something was written for photos that are still to be ordered', async () => {
+beforeEach(() => {
   vi.stubGlobal('pelorin', savingHost());
-  const session = { access_token: 't', actor_user_id: 7 };
   beginAccountScope(session);
+  return () => vi.unstubAllGlobals();
+});
+
+const session = { access_token: 't', actor_user_id: 7 };
+const rows = page.getByRole('textbox', { name: /商品名称/ });
+
+function open(): void {
   const inputs = { businessMode: 'domestic', apiClient: imageService().api as unknown as ApiClient, session } as const;
   render(
     <Layer>
       <BuyerShowBatchPage title="买家秀批量" {...inputs} />
     </Layer>,
   );
-  const rows = page.getByRole('textbox', { name: /商品名称/ });
-  const add = async () => {
-    const photos = ['杯子.png', '帽子.png'].map((name) => new File(['photo'], name, { type: 'image/png' }));
-    await page.getByLabelText('上传商品图').upload(photos);
-    await expect.poll(() => rows.elements().length).toBe(2);
-  };
+}
+
+async function add(...names: string[]): Promise<void> {
+  const photos = names.map((name) => new File(['photo'], `${name}.png`, { type: 'image/png' }));
+  await page.getByLabelText('上传商品图').upload(photos);
+  await expect.poll(() => rows.elements().length).toBe(names.length);
+}
+
+test('清空列表 asks only where something was written for photos that are still to be ordered', async () => {
+  open();
   const clear = page.getByRole('button', { name: '清空列表' });
-  await add();
+  await add('杯子', '帽子');
   await clear.click();
   await expect.poll(() => rows.elements()).toEqual([]);
 
-  await add();
+  await add('杯子', '帽子');
   await rows.last().fill('渔夫帽');
   await clear.click();
   const question = page.getByRole('dialog', { name: '清空列表？' });
@@ -38,5 +48,16 @@ test('清空列表 asks only where something was written for photos that are sti
   await clear.click();
   await question.getByRole('button', { name: '清空', exact: true }).click();
   await expect.poll(() => rows.elements()).toEqual([]);
-  vi.unstubAllGlobals();
+});
+
+test('the second click of a double click takes no row in which something is written', async () => {
+  open();
+  await add('杯子', '帽子', '鞋子', '台灯');
+  await rows.nth(1).fill('渔夫帽');
+  const remove = page.getByRole('button', { name: '移除此行' }).first();
+  const names = () => rows.elements().map((field) => (field as HTMLInputElement).value);
+  await remove.dblClick();
+  await expect.poll(names).toEqual(['渔夫帽', '鞋子', '台灯']);
+  await remove.dblClick();
+  await expect.poll(names).toEqual(['台灯']);
 });

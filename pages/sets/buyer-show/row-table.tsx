@@ -3,7 +3,7 @@ import { useCallback } from 'react';
 import { useLatest } from '../../forms/use-latest.ts';
 import { IconButton, Table } from '../../ui/index.ts';
 import s from './batch-page.module.css';
-import { type BuyerShowBatchRow, isRowOpen, lacksType, type RowChanges } from './batch-rows.ts';
+import { type BuyerShowBatchRow, isRowOpen, isWritten, lacksType, type RowChanges } from './batch-rows.ts';
 import { RowPhoto, RowState, RowText } from './row-cells.tsx';
 import type { ShowTexts } from './show-choices.ts';
 
@@ -59,7 +59,13 @@ export function RowTable({ rows, locked, wantsTypes, onChange, onRemove }: RowTa
           cell: ({ row, isOpen }) =>
             isOpen &&
             row.status === '待生成' && (
-              <IconButton icon={Trash2} label="移除此行" size="xs" onClick={() => onRemove(row.id)} />
+              <IconButton
+                icon={Trash2}
+                label="移除此行"
+                size="xs"
+                // The second of a double click meets the next row.
+                onClick={({ detail }) => (detail !== 2 || !isWritten(row)) && onRemove(row.id)}
+              />
             ),
         },
       ]}
