@@ -20,6 +20,14 @@ async function openWithPhoto(name = 'cup') {
   return { page, work };
 }
 
+/** What a restart finds, and a way to what an earlier version has written. */
+function storedDraft({ storage }: ReturnType<typeof designerPage>) {
+  const keys = [...Array(storage.length).keys()].map((place) => storage.key(place) ?? '');
+  const key = keys.find((name) => storage.getItem(name)?.includes('analysedRows')) ?? '';
+  const write = (draft: object) => storage.setItem(key, JSON.stringify(draft));
+  return { draft: JSON.parse(storage.getItem(key) ?? '{}'), write };
+}
+
 const prompts = (work: DesignerWork) => work.view.getState().rows.map(({ prompt }) => prompt);
 const says = (work: DesignerWork) => {
   const { status, message } = work.view.getState();
@@ -273,6 +281,28 @@ test.each([500, 401, 0])('a question answered with %i ends no analysis', async (
   expect(says(work)).toEqual(['analysis_success', '分析成功']);
 });
 
+test.each([
+  ['is under way', () => ({ task_id: 'an1' }), false, '1:1'],
+  ['got lost', () => Promise.reject(transportError('network_error')), false, '3:4'],
+  // Its draft was written by an earlier version.
+  ['got lost', () => Promise.reject(transportError('network_error')), true, '1:1'],
+])(
+  'after a restart the ratio of an analysis that %s holds where nothing newer is known',
+  async (_, answer, isOld, ratio) => {
+    const { page, work } = await openWithPhoto();
+    page.answers.analyse = answer;
+    page.answers.queryAnalysis = () => ({ status: 'running' });
+    work.changeChoice({ ratio: '1:1' });
+    void work.startAnalysis();
+    await page.pass(3);
+    work.changeChoice({ ratio: '3:4' });
+    page.leave(work);
+    const { ratio: _ratio, resolution: _resolution, format: _format, ...older } = storedDraft(page).draft;
+    if (isOld) storedDraft(page).write(older);
+    expect(page.open().view.getState()).toMatchObject({ ratio, resolution: '1K', format: 'jpeg' });
+  },
+);
+
 test('waiting can be given up for a moment', async () => {
   const { page, work } = await openWithPhoto();
   page.answers.queryAnalysis = () => ({ status: 'running' });
@@ -492,12 +522,10 @@ test('a prompt that was typed or changed is known as such, also after a restart 
 
   page.leave(work);
   expect(typed(page.open())).toEqual([2]);
-  const key = [...Array(page.storage.length).keys()]
-    .map((place) => page.storage.key(place) ?? '')
-    .find((name) => page.storage.getItem(name)?.includes('analysedRows'));
-  const { analysedRows: _, typedRows, ...oldest } = JSON.parse(page.storage.getItem(key ?? '') ?? '{}');
-  const openWith = (draft: object) => {
-    page.storage.setItem(key ?? '', JSON.stringify(draft));
+  const { draft, write } = storedDraft(page);
+  const { analysedRows: _, typedRows, ...oldest } = draft;
+  const openWith = (older: object) => {
+    write(older);
     return typed(page.open());
   };
   expect([openWith({ ...oldest, typedRows }), openWith(oldest)]).toEqual([

@@ -156,6 +156,36 @@ test('an image that an analysis has written is known again after a restart, whic
   expect(warningOf(later)).toBe(ofOneRow);
 });
 
+test.each([
+  ['image_gpt', '1K', '1K'],
+  ['image_gpt_2_5', '1K', '1K'],
+  ['image_nanoBanana2', '4K', '2K'],
+  ['image_nanoBanana2_1', '4K', '2K'],
+  ['image_ombrix2_5', '4K', '2K'],
+])(
+  'after a crash an image of %s is made anew in the shape that was chosen last, whatever its set had',
+  async (model, first, last) => {
+    const page = designerPage();
+    const work = page.open();
+    await page.pass(1);
+    fill(work, { model });
+    work.changeChoice({ ratio: '1:1', resolution: first });
+    await Promise.all([work.startSetGeneration(), page.pass(30)]);
+    const chosen = { ratio: '3:4', resolution: last, format: 'png' };
+    work.changeChoice(chosen);
+    await page.pass(1);
+
+    const later = page.open();
+    await page.pass(1);
+    expect(later.view.getState()).toMatchObject(chosen);
+    later.updateMaterials(photoAgain);
+    await Promise.all([later.regenerateSetImage(2), page.pass(30)]);
+    const [image] = page.set().images;
+    expect(image?.regenerateRequest?.payload).toMatchObject({ aspect_ratio: '3:4' });
+    expect(image?.details).toMatchObject({ 比例: '3:4', 分辨率: last });
+  },
+);
+
 type Page = ReturnType<typeof designerPage>;
 test.each<
   [what: string, before: (page: Page) => void, change: (work: DesignerWork) => void, inSession: string, later: string]
@@ -213,6 +243,7 @@ test.each<
     const work = page.open();
     await page.pass(1);
     fill(work, { model: 'image_gpt' });
+    work.changeChoice({ ratio: '3:4' });
     expect(warningOf(work)).toBe('');
     before(page);
     void work.startSetGeneration();

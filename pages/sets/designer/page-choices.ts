@@ -19,6 +19,9 @@ const draftFields = [
   'mode',
   'count',
   'model',
+  'ratio',
+  'resolution',
+  'format',
   'rows',
   'prompts',
   'analysedPrompts',
@@ -122,10 +125,12 @@ export function createPageChoices(base: DesignerBase) {
   }
 
   function keepDraft(): void {
-    const { mode, count, model, rows, prompts, analysedPrompts, meanwhile, currentSetId: setId }: DraftParts = state();
+    const { rows, prompts, analysedPrompts, meanwhile, currentSetId: setId, ...choices }: DraftParts = state();
+    const { mode, count, model, ratio, resolution, format } = choices;
     const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
     const analysedRows = all.flatMap((prompt, place) => (prompt && prompt === analysedPrompts[place] ? place + 1 : []));
-    const draft = { mode, count, model, prompts: all, typedRows: meanwhile.typedRows, analysedRows, setId };
+    const typed = { prompts: all, typedRows: meanwhile.typedRows, analysedRows, setId };
+    const draft = { mode, count, model, ratio, resolution, format, ...typed };
     writeSetPromptDraft(base.storage, base.account, base.businessMode, draft);
   }
 

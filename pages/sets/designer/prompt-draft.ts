@@ -8,8 +8,8 @@ import { isSetMode, isSetModel, type SetChoices } from './set-choices.ts';
 
 const mostImages = 12;
 
-/** What was typed, as a restart finds it. Photos aren't kept. */
-interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
+/** What was typed and chosen, as a restart finds it. Photos aren't kept. */
+export interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
   version: 1;
   /** Of all twelve images, '' where there is none. */
   prompts: string[];
@@ -19,6 +19,10 @@ interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'model'> {
   analysedRows?: readonly number[];
   /** The record whose images stood beside the prompts, '' for none. */
   setId?: string;
+  /** These three were chosen last. Earlier drafts don't have them. */
+  ratio?: string;
+  resolution?: string;
+  format?: string;
 }
 
 const draftKeyOf = (account: AccountScopeSnapshot, businessMode: BusinessMode) =>
@@ -35,7 +39,8 @@ export function readSetPromptDraft(
 
 function isDraft(draft: unknown): draft is SetPromptDraft {
   if (!isRecord(draft) || draft.version !== 1) return false;
-  const { count, mode, model, prompts, typedRows = [], analysedRows = [], setId = '' } = draft;
+  const { count, mode, model, prompts, typedRows = [], analysedRows = [] } = draft;
+  const { setId = '', ratio = '', resolution = '', format = '' } = draft;
   const isWhole = Array.isArray(prompts) && prompts.length === mostImages;
   return (
     isEcommerceSetCount(count) &&
@@ -44,8 +49,7 @@ function isDraft(draft: unknown): draft is SetPromptDraft {
     isWhole &&
     Array.isArray(typedRows) &&
     Array.isArray(analysedRows) &&
-    typeof setId === 'string' &&
-    prompts.every((prompt) => typeof prompt === 'string')
+    [setId, ratio, resolution, format, ...prompts].every((text) => typeof text === 'string')
   );
 }
 

@@ -7,9 +7,9 @@ import type { DesignerBase } from './designer-base.ts';
 import { setPromptItems } from './image-types.ts';
 import type { OlderSetRun } from './older-set-run.ts';
 import { type Parking, wayOn } from './parking.ts';
-import { readSetPromptDraft } from './prompt-draft.ts';
+import { readSetPromptDraft, type SetPromptDraft } from './prompt-draft.ts';
 import { isImageOf, parseRegenerationPreview } from './regeneration-group.ts';
-import { defaultSetRatio, isSetMode } from './set-choices.ts';
+import { defaultSetRatio, firstChoices, isSetMode } from './set-choices.ts';
 import { isSet, pageStatusOf } from './set-progress.ts';
 import { findOlderRouteRegenerations } from './set-slots.ts';
 import { askAbout, isOver, type SetTaskFollower } from './set-task-follower.ts';
@@ -30,17 +30,15 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   let isSweeping = false;
 
   /** Gives the record whose images stood beside the prompts. */
-  function restoreDraft(): StoredGenerationTask | undefined {
-    const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
-    if (!draft) return undefined;
+  function restoreDraft(draft: SetPromptDraft): StoredGenerationTask | undefined {
     const { mode, count, model, prompts, typedRows = [], analysedRows, setId } = draft;
-    const ratio = defaultSetRatio(mode);
+    const { ratio = defaultSetRatio(mode), resolution = firstChoices.resolution, format = firstChoices.format } = draft;
     const meanwhile = { typedRows, hasOtherInput: false };
     const isAnalysed = (index: number) =>
       analysedRows?.includes(index) ?? !(draft.typedRows ?? [index]).includes(index);
     const analysedPrompts = prompts.map((prompt, place) => (isAnalysed(place + 1) ? prompt : ''));
     const rows = setPromptItems({ mode, count }, prompts);
-    base.set({ mode, count, model, ratio, prompts, analysedPrompts, meanwhile, rows });
+    base.set({ mode, count, model, ratio, resolution, format, prompts, analysedPrompts, meanwhile, rows });
     const shown = base.setDesignerTasks().find(({ id }) => id === setId);
     if (!shown && prompts.some((prompt) => prompt.trim()))
       base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);
@@ -56,7 +54,7 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
   }
 
   /** What was typed stays below it, in case that it fails. */
-  function restorePending(): void {
+  function restorePending(draft?: SetPromptDraft): void {
     const record = base.readPendingSetTask(base.ownerKey);
     if (!record) return;
     const { kind, status, taskId, analysisSnapshot } = record;
@@ -64,8 +62,9 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     const isSameSet = mode === record.mode && count === record.imageCount && model === record.selectedModel;
     const hasOutcome = taskId || analysisSnapshot || kind === 'generation';
     const isTaken = base.state().pending?.clientRequestId === record.clientRequestId;
-    // Nothing more comes of a request whose answer was lost: what the seller has put together since stays.
-    if (!isTaken && (hasOutcome || isSameSet)) takeChoices(record);
+    // Nothing more comes of a request whose answer was lost: what the seller has put together since stays. Earlier drafts
+    // have only a part of it.
+    if (!isTaken && (hasOutcome || (isSameSet && !draft?.ratio))) takeChoices(record);
     if (status === 'completed_analysis' && analysisSnapshot) follower.settle(record, analysisSnapshot);
     else if (taskId) {
       const work = kind === 'analysis' ? '分析任务' : '整套生成任务';
@@ -123,8 +122,9 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
     resumeOlderRouteRegenerations,
 
     restore(): void {
-      const shown = restoreDraft();
-      restorePending();
+      const draft = readSetPromptDraft(base.storage, base.account, base.businessMode);
+      const shown = draft && restoreDraft(draft);
+      restorePending(draft);
       view.follow();
       const isInWork = (task: StoredGenerationTask) => isSet(task) && pageStatusOf(task) === 'generating';
       const set = shown ?? base.setDesignerTasks().find(isInWork);
