@@ -52,21 +52,27 @@ test.each([
   // These get every photo with its name.
   ['image_gpt', '@图片3', '@图片2'],
   ['image_nanoBanana2', '@图片3', '@图片2'],
-])('%s is told of each photo by the name that it knows', async (model, room, table) => {
-  const { page, work } = await order(model, 1);
-  work.updateMaterials((photos) => [...photos, materialOf('table'), materialOf('room')]);
-  work.updateSetItem(1, '背景用@图片3，桌面用@图片2');
-  await Promise.all([work.startSetGeneration(), page.pass(30)]);
-  await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
-  const asked = page.tasks.loadGenerationTasks().flatMap(({ regenerateRequest }) => {
-    if (!regenerateRequest) return [];
-    const { prompt, urls, image_refs: refs } = regenerateRequest.payload;
-    return { prompt, photos: [...new Set(JSON.stringify(urls ?? refs).match(/cup|table|room/g))] };
-  });
-  const wanted = { prompt: `背景用${room}，桌面用${table}`, photos: ['cup', 'room', 'table'] };
-  expect(asked).toEqual([wanted, wanted]);
-  expect(work.view.getState().rows[0]?.prompt).toBe('背景用@图片3，桌面用@图片2');
-});
+])(
+  '%s is told of each photo by the name that it knows, also once another one was replaced',
+  async (model, room, table) => {
+    const { page, work } = await order(model, 1);
+    work.updateMaterials((photos) => [...photos, materialOf('bench'), materialOf('room')]);
+    work.updateSetItem(1, '背景用@图片3，桌面用@图片2');
+    work.removeMaterial('bench');
+    expect(blockerOf(work)).toBe('提示词引用了未上传的图片，请先上传对应素材或删除该引用');
+    work.updateMaterials((photos) => [...photos, materialOf('table')]);
+    await Promise.all([work.startSetGeneration(), page.pass(30)]);
+    await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
+    const asked = page.tasks.loadGenerationTasks().flatMap(({ regenerateRequest }) => {
+      if (!regenerateRequest) return [];
+      const { prompt, urls, image_refs: refs } = regenerateRequest.payload;
+      return { prompt, photos: [...new Set(JSON.stringify(urls ?? refs).match(/cup|table|room/g))] };
+    });
+    const wanted = { prompt: `背景用${room}，桌面用${table}`, photos: ['cup', 'room', 'table'] };
+    expect(asked).toEqual([wanted, wanted]);
+    expect(work.view.getState().rows[0]?.prompt).toBe('背景用@图片3，桌面用@图片2');
+  },
+);
 
 test('an open request is known by its prompt, also where that was sent as it was typed', async () => {
   const { page, work } = await order('image_gpt_2_5', 1);

@@ -11,7 +11,7 @@ import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { createDesignerWork, type DesignerWork } from './designer-work.ts';
 import type { SetMaterial } from './materials.ts';
 
-/** A photo that is with the service. It gets its token from its place. */
+/** A photo that is with the service. The page gives it a number. */
 export const materialOf = (name: string, role = 'reference'): SetMaterial => {
   const url = `https://up.example/${name}.png`;
   const identity = { id: name, token: '', label: '', asset_id: `asset-${name}`, signature: name };

@@ -5,7 +5,7 @@ import type { SetPromptItem } from './image-types.ts';
 
 export const mostMaterials = 5;
 
-/** A photo of the set. Prompts and notes name it by its token, which is that of its place. */
+/** A photo of the set. Prompts and notes name it by its token. */
 export interface SetMaterial {
   id: string;
   /** "@图片1" to "@图片5". */
@@ -38,12 +38,19 @@ export const roleLabel = (role: string): string => materialRoles.find(({ value }
 export const productsOf = (materials: readonly SetMaterial[]): SetMaterial[] =>
   materials.filter(({ role }) => role === 'product');
 
-/** The first five, each with the token of its place. Prompts and notes stay as they are. */
+/**
+ * The first five, by their numbers. Texts name photos by them, so a photo keeps its own as long as it is there, and a new one
+ * takes the lowest that is free.
+ */
 export function relabelMaterials(materials: readonly SetMaterial[]): SetMaterial[] {
-  return materials.slice(0, mostMaterials).map((material, place) => {
-    const label = `图片${place + 1}`;
+  const kept = materials.slice(0, mostMaterials);
+  const labels = kept.map((_, place) => `图片${place + 1}`);
+  const free = labels.filter((label) => !kept.some((material) => material.label === label));
+  const numbered = kept.map((material) => {
+    const label = material.label || (free.shift() ?? '');
     return { ...material, label, token: `@${label}` };
   });
+  return numbered.sort((one, other) => one.label.localeCompare(other.label));
 }
 
 export const analysisAssetRecord = ({ token, asset_id, image_id, url, role, preview_url }: SetMaterial) =>
