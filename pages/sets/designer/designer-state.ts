@@ -31,6 +31,8 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   rows: readonly SetPromptItem[];
   /** The prompts written by hand, by place: fewer rows don't lose them. */
   prompts: readonly string[];
+  /** The product photos that those of an analysis were written for; none where nobody knows. */
+  analysedPhotos: readonly string[];
   /** Photos or notes have changed since the analysis. */
   isStale: boolean;
   /** What the seller has done while an analysis was under way: its result leaves that alone. */
@@ -84,6 +86,7 @@ export const firstState: DesignerState = {
   prompts: [],
   analysisId: '',
   analysedPrompts: [],
+  analysedPhotos: [],
   isStale: false,
   meanwhile: { typedRows: [], hasOtherInput: false },
   materials: [],

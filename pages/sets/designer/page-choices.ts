@@ -25,6 +25,7 @@ const draftFields = [
   'rows',
   'prompts',
   'analysedPrompts',
+  'analysedPhotos',
   'meanwhile',
   'currentSetId',
 ] as const;
@@ -125,12 +126,13 @@ export function createPageChoices(base: DesignerBase) {
   }
 
   function keepDraft(): void {
-    const { rows, prompts, analysedPrompts, meanwhile, currentSetId: setId, ...choices }: DraftParts = state();
-    const { mode, count, model, ratio, resolution, format } = choices;
+    const parts: DraftParts = state();
+    const { mode, count, model, ratio, resolution, format, rows, prompts, currentSetId: setId } = parts;
+    const { analysedPrompts, analysedPhotos, meanwhile } = parts;
     const all = rows.reduce((list, { index, prompt }) => withPrompt(list, index, prompt), [...prompts]);
     const analysedRows = all.flatMap((prompt, place) => (prompt && prompt === analysedPrompts[place] ? place + 1 : []));
-    const typed = { prompts: all, typedRows: meanwhile.typedRows, analysedRows, setId };
-    const draft = { mode, count, model, ratio, resolution, format, ...typed };
+    const written = { prompts: all, typedRows: meanwhile.typedRows, analysedRows, analysedPhotos, setId };
+    const draft = { mode, count, model, ratio, resolution, format, ...written };
     writeSetPromptDraft(base.storage, base.account, base.businessMode, draft);
   }
 

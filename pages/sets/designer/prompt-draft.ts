@@ -17,6 +17,8 @@ export interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'mod
   typedRows?: readonly number[];
   /** Those that stand as an analysis wrote them. Earlier drafts don't have it. */
   analysedRows?: readonly number[];
+  /** The product photos that it was ordered for. Earlier drafts don't have them. */
+  analysedPhotos?: readonly string[];
   /** The record whose images stood beside the prompts, '' for none. */
   setId?: string;
   /** These three were chosen last. Earlier drafts don't have them. */
@@ -39,7 +41,7 @@ export function readSetPromptDraft(
 
 function isDraft(draft: unknown): draft is SetPromptDraft {
   if (!isRecord(draft) || draft.version !== 1) return false;
-  const { count, mode, model, prompts, typedRows = [], analysedRows = [] } = draft;
+  const { count, mode, model, prompts, typedRows = [], analysedRows = [], analysedPhotos = [] } = draft;
   const { setId = '', ratio = '', resolution = '', format = '' } = draft;
   const isWhole = Array.isArray(prompts) && prompts.length === mostImages;
   return (
@@ -49,6 +51,7 @@ function isDraft(draft: unknown): draft is SetPromptDraft {
     isWhole &&
     Array.isArray(typedRows) &&
     Array.isArray(analysedRows) &&
+    Array.isArray(analysedPhotos) &&
     [setId, ratio, resolution, format, ...prompts].every((text) => typeof text === 'string')
   );
 }

@@ -31,14 +31,15 @@ export function createRecovery(base: DesignerBase, { view, follower, parking, ol
 
   /** Gives the record whose images stood beside the prompts. */
   function restoreDraft(draft: SetPromptDraft): StoredGenerationTask | undefined {
-    const { mode, count, model, prompts, typedRows = [], analysedRows, setId } = draft;
+    const { mode, count, model, prompts, typedRows = [], analysedRows, analysedPhotos = [], setId } = draft;
     const { ratio = defaultSetRatio(mode), resolution = firstChoices.resolution, format = firstChoices.format } = draft;
     const meanwhile = { typedRows, hasOtherInput: false };
     const isAnalysed = (index: number) =>
       analysedRows?.includes(index) ?? !(draft.typedRows ?? [index]).includes(index);
     const analysedPrompts = prompts.map((prompt, place) => (isAnalysed(place + 1) ? prompt : ''));
     const rows = setPromptItems({ mode, count }, prompts);
-    base.set({ mode, count, model, ratio, resolution, format, prompts, analysedPrompts, meanwhile, rows });
+    base.set({ mode, count, model, ratio, resolution, format, prompts, meanwhile, rows });
+    base.set({ analysedPrompts, analysedPhotos });
     const shown = base.setDesignerTasks().find(({ id }) => id === setId);
     if (!shown && prompts.some((prompt) => prompt.trim()))
       base.remark('已恢复本地提示词草稿，请重新上传商品图后生成', ['materials']);

@@ -1,7 +1,8 @@
 import type { LastOrders } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
-import type { DesignerState } from './designer-state.ts';
+import { type DesignerState, typedPrompts } from './designer-state.ts';
+import { productsOf } from './materials.ts';
 import { shownOrder } from './ordered-images.ts';
 
 const remakeText = '整套生成会重做已完成的图片并重新扣点';
@@ -15,6 +16,16 @@ export function analysisWarning(state: DesignerState, draftKey: string): string 
   const { pending, isUnanswered } = state;
   const isComing = pending?.kind === 'analysis' && (isUnanswered || pending.taskId);
   return isComing && ordersNewSet(state, draftKey) ? '商品图正在分析，现在生成会使用当前提示词，分析结果不再显示' : '';
+}
+
+/** What an order by his own prompts may still speak of. An analysis that is active knows its photos. */
+export function promptWarnings(state: DesignerState, draftKey: string): string[] {
+  const { analysisId, analysedPhotos, rows, materials } = state;
+  if (analysisId || !ordersNewSet(state, draftKey)) return [];
+  const products = productsOf(materials).map(({ signature }) => signature);
+  const isOfOthers = analysedPhotos.length > 0 && analysedPhotos.join('\n') !== products.join('\n');
+  const hasAnalysed = typedPrompts(state).length < rows.length;
+  return isOfOthers && hasAnalysed ? ['提示词来自之前商品图的分析，换了商品请重新分析'] : [];
 }
 
 /** What the seller reads before a press that makes again what is paid for. It never bars the press. */

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { type Locator, page } from 'vitest/browser';
 import { transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { render } from '../../ui/render.fixture.ts';
-import { designerPage, fill } from './designer.fixture.ts';
+import { PlanPage } from '../../ui/index.ts';
+import { box, render } from '../../ui/render.fixture.ts';
+import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import { SetDock } from './set-dock.tsx';
+import { SetSettings } from './set-settings.tsx';
 
 test('a hint that bars nothing hides neither the price nor what bars the press', async () => {
   const { answers, ...designer } = designerPage();
@@ -54,17 +56,37 @@ test('what only lacks its folder can be saved again while another image was neve
   await expect.poll(() => saved.length).toBe(count + 1);
 });
 
-test('who would order a set again during its analysis reads of both: what is paid for again, and what he loses', async () => {
+test('all that a press during an analysis brings about is read before it, and leaves room for the settings in a low window', async () => {
   const { answers, ...designer } = designerPage();
   answers.query = (id) => taskReply(id, id.endsWith('-2') ? 'failed' : 'completed');
-  answers.queryAnalysis = () => ({ status: 'running' });
   const work = designer.open();
   await designer.pass(1);
   fill(work);
-  render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
-  await Promise.all([work.startSetGeneration(), designer.pass(60)]);
   await Promise.all([work.startAnalysis(), designer.pass(3)]);
-  await expect.element(page.getByText('整套生成会重做已完成的图片并重新扣点')).toBeVisible();
-  await expect.element(page.getByText('分析结果不再显示')).toBeVisible();
-  await expect.element(page.getByRole('button', { name: '生成套图' })).toBeEnabled();
+  work.writeByHand();
+  work.updateMaterials(() => [materialOf('lamp', 'product')]);
+  box.style.cssText = 'display: flex; width: 1084px; height: 564px';
+  render(
+    <PlanPage
+      title="商品套图"
+      materials="素材"
+      fields={<SetSettings work={work} businessMode="domestic" />}
+      dock={<SetDock work={work} folder="D:\out" onFolder={() => {}} />}
+    >
+      逐图提示词
+    </PlanPage>,
+  );
+  await Promise.all([work.startSetGeneration(), designer.pass(60)]);
+  answers.queryAnalysis = () => ({ status: 'running' });
+  await Promise.all([work.startAnalysis(), designer.pass(3)]);
+  for (const sentence of ['分析结果不再显示', '整套生成会重做已完成的图片并重新扣点', '提示词来自之前商品图的分析']) {
+    await expect.element(page.getByText(sentence)).toBeVisible();
+  }
+  const button = page.getByRole('button', { name: '生成套图' });
+  await expect.element(button).toBeEnabled();
+  const placeOf = (locator: Locator) => locator.element().getBoundingClientRect();
+  expect(placeOf(button).bottom).toBeLessThan(564);
+  expect(placeOf(page.getByLabelText('格式')).bottom).toBeLessThan(
+    placeOf(page.getByRole('button', { name: '取消等待' })).top,
+  );
 });

@@ -8,7 +8,7 @@ import { analysisHint, countUnsent, generationBlocker, generationHints } from '.
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { openRequestText } from './parking.ts';
-import { analysisWarning, remakeWarning } from './remake-warning.ts';
+import { analysisWarning, promptWarnings, remakeWarning } from './remake-warning.ts';
 import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
@@ -54,17 +54,14 @@ function useWithDraft<Value>(work: DesignerWork, read: (state: DesignerState, dr
 /** What the seller should know before he orders a set. */
 function PressWarnings({ work }: { work: DesignerWork }) {
   useStore(work.lastOrders.known);
-  const ofAnalysis = useWithDraft(work, analysisWarning);
-  const ofRemake = useWithDraft(work, (state, draftKey) => remakeWarning(state, draftKey, work.lastOrders));
+  const sentences = useWithDraft(work, (state, draftKey) => {
+    const ofRemake = remakeWarning(state, draftKey, work.lastOrders);
+    return [analysisWarning(state, draftKey), ofRemake, ...promptWarnings(state, draftKey)].filter(Boolean).join('\n');
+  });
   return (
-    <>
-      <Message bare tone="warning">
-        {ofAnalysis}
-      </Message>
-      <Message bare tone="warning">
-        {ofRemake}
-      </Message>
-    </>
+    <Message bare tone="warning" className={s.warnings}>
+      {sentences !== '' && sentences.split('\n').map((sentence) => <span key={sentence}>{sentence}</span>)}
+    </Message>
   );
 }
 

@@ -114,6 +114,7 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
       ...(mode !== record.mode && { ratio: record.outputRatio }),
       analysisId,
       analysedPrompts: rows.map(({ prompt }) => prompt),
+      analysedPhotos: record.photos ?? [],
       prompts: left,
       rows: rows.map((row, place) => ({ ...row, prompt: left[place] || row.prompt })),
       isStale,
