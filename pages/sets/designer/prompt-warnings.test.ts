@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { generationBlocker } from './button-rules.ts';
-import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
+import { analysisReply, designerPage, fill, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { promptWarnings } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
@@ -48,5 +48,33 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
       return read(later);
     });
     expect(seen).toEqual([ofOtherProduct, ofOtherProduct, ofOtherProduct, []]);
+  },
+);
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'who writes his own prompts for %s reads before he pays what goes with none of them',
+  async (model) => {
+    const page = designerPage();
+    const work = page.open();
+    await page.pass(1);
+    fill(work, { model });
+    const ofNotes = '提示词上方的补充说明只用于分析，生成时不会带上';
+    expect(read(work)).toEqual([]);
+    work.updateMaterials((photos) => [...photos, materialOf('mug'), materialOf('room', 'scene')]);
+    work.changeNotes('图片里不要出现任何文字，参考 @图片2');
+    expect(read(work)).toEqual([ofNotes]);
+    work.updateSetItem(3, '放在@图片3 里');
+    expect(read(work)).toEqual([ofNotes]);
+    await Promise.all([work.startSetGeneration(), page.pass(30)]);
+    const sent = JSON.stringify(page.set().images.map(({ regenerateRequest }) => regenerateRequest));
+    expect(['cup', 'mug', 'room', '不要出现'].filter((part) => sent.includes(part))).toEqual(['cup', 'room']);
+
+    // It has seen all photos, and read the notes.
+    await Promise.all([work.startAnalysis(), page.pass(3)]);
+    expect(read(work)).toEqual([]);
+    work.writeByHand();
+    work.changeMaterialRole('mug', 'product');
+    work.changeNotes(' \n');
+    expect(read(work)).toEqual(ofOtherProduct);
   },
 );

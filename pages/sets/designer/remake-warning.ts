@@ -18,14 +18,17 @@ export function analysisWarning(state: DesignerState, draftKey: string): string 
   return isComing && ordersNewSet(state, draftKey) ? '商品图正在分析，现在生成会使用当前提示词，分析结果不再显示' : '';
 }
 
-/** What an order by his own prompts may still speak of. An analysis that is active knows its photos. */
+/** What an order by his own prompts leaves out, and what they may still speak of. An analysis has seen all of it. */
 export function promptWarnings(state: DesignerState, draftKey: string): string[] {
-  const { analysisId, analysedPhotos, rows, materials } = state;
+  const { analysisId, analysedPhotos, rows, materials, notes } = state;
   if (analysisId || !ordersNewSet(state, draftKey)) return [];
   const products = productsOf(materials).map(({ signature }) => signature);
   const isOfOthers = analysedPhotos.length > 0 && analysedPhotos.join('\n') !== products.join('\n');
   const hasAnalysed = typedPrompts(state).length < rows.length;
-  return isOfOthers && hasAnalysed ? ['提示词来自之前商品图的分析，换了商品请重新分析'] : [];
+  return [
+    isOfOthers && hasAnalysed ? '提示词来自之前商品图的分析，换了商品请重新分析' : '',
+    notes.trim() ? '提示词上方的补充说明只用于分析，生成时不会带上' : '',
+  ].filter(Boolean);
 }
 
 /** What the seller reads before a press that makes again what is paid for. It never bars the press. */

@@ -65,6 +65,7 @@ test('all that a press during an analysis brings about is read before it, and le
   await Promise.all([work.startAnalysis(), designer.pass(3)]);
   work.writeByHand();
   work.updateMaterials(() => [materialOf('lamp', 'product')]);
+  work.changeNotes('图片里不要出现任何文字');
   box.style.cssText = 'display: flex; width: 1084px; height: 564px';
   render(
     <PlanPage
@@ -79,7 +80,12 @@ test('all that a press during an analysis brings about is read before it, and le
   await Promise.all([work.startSetGeneration(), designer.pass(60)]);
   answers.queryAnalysis = () => ({ status: 'running' });
   await Promise.all([work.startAnalysis(), designer.pass(3)]);
-  for (const sentence of ['分析结果不再显示', '整套生成会重做已完成的图片并重新扣点', '提示词来自之前商品图的分析']) {
+  for (const sentence of [
+    '分析结果不再显示',
+    '整套生成会重做已完成的图片并重新扣点',
+    '提示词来自之前商品图的分析',
+    '补充说明只用于分析',
+  ]) {
     await expect.element(page.getByText(sentence)).toBeVisible();
   }
   const button = page.getByRole('button', { name: '生成套图' });
