@@ -58,13 +58,14 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     const work = page.open();
     await page.pass(1);
     fill(work, { model });
+    const ofPhotos = (tokens: string) => `提示词未引用 ${tokens}，生成时不会带上；需要时请在提示词中用 @ 引用`;
     const ofNotes = '提示词上方的补充说明只用于分析，生成时不会带上';
     expect(read(work)).toEqual([]);
     work.updateMaterials((photos) => [...photos, materialOf('mug'), materialOf('room', 'scene')]);
     work.changeNotes('图片里不要出现任何文字，参考 @图片2');
-    expect(read(work)).toEqual([ofNotes]);
+    expect(read(work)).toEqual([ofPhotos('@图片2、@图片3'), ofNotes]);
     work.updateSetItem(3, '放在@图片3 里');
-    expect(read(work)).toEqual([ofNotes]);
+    expect(read(work)).toEqual([ofPhotos('@图片2'), ofNotes]);
     await Promise.all([work.startSetGeneration(), page.pass(30)]);
     const sent = JSON.stringify(page.set().images.map(({ regenerateRequest }) => regenerateRequest));
     expect(['cup', 'mug', 'room', '不要出现'].filter((part) => sent.includes(part))).toEqual(['cup', 'room']);
@@ -75,6 +76,6 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     work.writeByHand();
     work.changeMaterialRole('mug', 'product');
     work.changeNotes(' \n');
-    expect(read(work)).toEqual(ofOtherProduct);
+    expect(read(work)).toEqual([...ofOtherProduct, ofPhotos('@图片3')]);
   },
 );

@@ -2,7 +2,7 @@ import type { LastOrders } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
 import { type DesignerState, typedPrompts } from './designer-state.ts';
-import { productsOf } from './materials.ts';
+import { productsOf, referencesForRow } from './materials.ts';
 import { shownOrder } from './ordered-images.ts';
 
 const remakeText = '整套生成会重做已完成的图片并重新扣点';
@@ -25,8 +25,11 @@ export function promptWarnings(state: DesignerState, draftKey: string): string[]
   const products = productsOf(materials).map(({ signature }) => signature);
   const isOfOthers = analysedPhotos.length > 0 && analysedPhotos.join('\n') !== products.join('\n');
   const hasAnalysed = typedPrompts(state).length < rows.length;
+  const named = rows.flatMap((row) => referencesForRow(row, state));
+  const left = materials.flatMap(({ token }) => (named.includes(token) ? [] : token));
   return [
     isOfOthers && hasAnalysed ? '提示词来自之前商品图的分析，换了商品请重新分析' : '',
+    left.length > 0 ? `提示词未引用 ${left.join('、')}，生成时不会带上；需要时请在提示词中用 @ 引用` : '',
     notes.trim() ? '提示词上方的补充说明只用于分析，生成时不会带上' : '',
   ].filter(Boolean);
 }

@@ -64,7 +64,7 @@ test('all that a press during an analysis brings about is read before it, and le
   fill(work);
   await Promise.all([work.startAnalysis(), designer.pass(3)]);
   work.writeByHand();
-  work.updateMaterials(() => [materialOf('lamp', 'product')]);
+  work.updateMaterials(() => [materialOf('lamp', 'product'), materialOf('room')]);
   work.changeNotes('图片里不要出现任何文字');
   box.style.cssText = 'display: flex; width: 1084px; height: 564px';
   render(
@@ -84,6 +84,7 @@ test('all that a press during an analysis brings about is read before it, and le
     '分析结果不再显示',
     '整套生成会重做已完成的图片并重新扣点',
     '提示词来自之前商品图的分析',
+    '提示词未引用 @图片2，',
     '补充说明只用于分析',
   ]) {
     await expect.element(page.getByText(sentence)).toBeVisible();
