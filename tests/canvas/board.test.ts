@@ -252,3 +252,33 @@ test('the board is tidied right after typing, and the text is kept', async () =>
   await page.getByText('是否保留此次整理结果？').waitFor();
   expect(storedCard('text')?.current_payload?.text).toBe('米白鞋底，防滑');
 });
+
+test('words that wait for an empty card show at once, and the keys stay those of the board', async () => {
+  const { page } = canvas;
+  const sources = page.getByRole('region', { name: '添加素材' });
+  const words = page.getByPlaceholder('请描述你希望如何调整上游产出');
+  const comeBack = async () => {
+    await canvas.unselect();
+    await canvas.select('背包');
+  };
+  await canvas.leave();
+  await canvas.create('秋季上新');
+  await canvas.addText('卖点', '蓝色背包');
+  await canvas.addMedia('图片', '背包');
+  await page.getByRole('button', { name: '整理视图' }).click();
+  await canvas.join('卖点', '背包');
+  await comeBack();
+  await sources.waitFor();
+  await canvas.instruct('背包', '红色帆布鞋');
+  await comeBack();
+  expect([await words.inputValue(), await sources.count()]).toEqual(['红色帆布鞋', 0]);
+
+  await words.fill('');
+  expect([await words.isVisible(), await sources.count()]).toEqual([true, 0]);
+  await comeBack();
+  await canvas.instruct('背包', '放在木桌上');
+  await comeBack();
+  await words.waitFor();
+  await page.keyboard.press('Delete');
+  await expect.poll(() => canvas.card('背包').count()).toBe(0);
+});

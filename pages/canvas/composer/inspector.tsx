@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { useStore } from 'zustand';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { isAudioNode, isDeletedNode, isNodeRunning } from '../document/node-reading.ts';
@@ -9,20 +10,31 @@ import { MediaSources } from './media-sources.tsx';
 
 /** What the selected card can be given or asked for. */
 export function Inspector() {
-  const node = useSelectedNode();
-  const directId = useScreen(({ directGenerationNodeId }) => directGenerationNodeId);
   const canvas = useCanvas();
-  const uploadingId = useStore(canvas.flights, ({ uploadingNodeId }) => uploadingNodeId);
-  if (!node || !canGenerate(node)) return null;
+  const node = useSelectedNode();
+  return node && canGenerate(node) && <NodeInspector key={canvas.keyOf(node.id)} node={node} />;
+}
+
+function NodeInspector({ node }: { node: CanvasNode }) {
+  const canvas = useCanvas();
+  const isDirect = useScreen(({ directGenerationNodeId }) => directGenerationNodeId === node.id);
+  const isUploading = useStore(canvas.flights, ({ uploadingNodeId }) => uploadingNodeId === node.id);
+  /** 运行 pays for these words and photos, so he has to see them. */
+  const isBegun = useStore(
+    canvas.drafts,
+    () => canvas.nodePrompt(node.id).trim() !== '' || canvas.draftOf(node).images.length > 0,
+  );
+  // Their field stays while he empties it.
+  const [wasBegun, setWasBegun] = useState(isBegun);
+  if (isBegun && !wasBegun) setWasBegun(true);
   const isVideo = node.type === 'video';
-  const isDirect = node.id === directId;
-  const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && !isDirect;
+  const needsMedia = !canvasNodeAsset(node) && !isNodeRunning(node) && !isDirect && !wasBegun;
   // They may be on their way.
-  if (needsMedia) return uploadingId === node.id ? null : <MediaSources key={canvas.keyOf(node.id)} node={node} />;
+  if (needsMedia) return !isUploading && <MediaSources node={node} />;
   return (
     <>
       {/* The settings of a video are those of its model. */}
-      <CanvasNodeComposer key={canvas.keyOf(node.id)} node={node} hidden={isVideo} autoFocus={isDirect} />
+      <CanvasNodeComposer node={node} hidden={isVideo} autoFocus={isDirect} />
       <InstructionBar node={node} autoFocus={isDirect && isVideo} />
     </>
   );

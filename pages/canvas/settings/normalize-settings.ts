@@ -70,7 +70,7 @@ export function normalizeCanvasSettings(
   };
 }
 
-/** The settings of a card for a model, which keeps of the form what it offers, too; the quality only when it is the form's own. */
+/** The settings of a card for a model, which keeps of the form what it offers, too. A quality belongs to one model. */
 export function settingsForModel(
   node: Settings,
   routes: readonly CanvasModelRoute[],
