@@ -3,6 +3,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { createLastOrders, type KnownOrders, type ShownOrder, storedOrders } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { poseEntryKey } from './pose-entry.ts';
 import type { PoseForm } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
@@ -26,8 +27,21 @@ function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownO
 /** Pictures that the form keeps in mind beside its own: what the seller takes from it may come back. */
 const mostOthers = 200;
 
+function orderOf(form: PoseForm): string {
+  const { things, wishes } = shownOrder(form);
+  const { mode } = form.settings;
+  const poses = form.pool.map(poseEntryKey);
+  return digest(JSON.stringify([things.toSorted(), wishes, mode, mode === 'random' ? poses.toSorted() : poses]));
+}
+
+/** A changed form. What is changed back is again the batch of the last press. */
+export function withBatch(form: PoseForm): PoseForm {
+  const { batchId, order } = form.lastPress;
+  return { ...form, batchId: order === orderOf(form) ? batchId : '' };
+}
+
 /** Notes what a press orders. */
-export function withOrdered(form: PoseForm, requests: readonly StoredGenerationTask[]): PoseForm {
+export function withOrdered(form: PoseForm, batchId: string, requests: readonly StoredGenerationTask[]): PoseForm {
   const { things, wishes } = shownOrder(form);
   const known = Object.entries(form.orders);
   const others = known.filter(([thing]) => !things.includes(thing)).slice(-mostOthers);
@@ -40,7 +54,7 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
     })),
     wishes,
   );
-  return { ...form, orders: orders.known.getState() };
+  return { ...form, batchId, lastPress: { batchId, order: orderOf(form) }, orders: orders.known.getState() };
 }
 
 /** The same form where the tasks say nothing new. */

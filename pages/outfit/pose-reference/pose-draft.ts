@@ -1,4 +1,5 @@
 import { isRecord } from '../../core/base/read-first.ts';
+import { recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
@@ -20,7 +21,7 @@ type CountedPicture = StoredPicture & { count: number };
 type PoseWorkspaceDraft = { settings: PoseGenerationSettings; pool: readonly PoseEntry[] } & (
   | { version: 1; person: StoredPicture | null }
   | { version: 2; people: unknown }
-  | { version: 3; model: unknown; garments: unknown; batchId?: unknown; orders?: unknown }
+  | { version: 3; model: unknown; garments: unknown; batchId?: unknown; lastPress?: unknown; orders?: unknown }
 );
 
 const mostPoses = 10_000;
@@ -107,8 +108,13 @@ function picturesOf(stored: PoseWorkspaceDraft): { model: StoredPicture | null; 
 }
 
 const lastPressOf = (stored: PoseWorkspaceDraft) => {
-  const { batchId, orders } = stored.version === 3 ? stored : {};
-  return { batchId: typeof batchId === 'string' ? batchId : '', orders: storedPictures(orders) };
+  const { batchId, lastPress, orders } = stored.version === 3 ? stored : {};
+  const { batchId: lastId, order } = recordOrEmpty(lastPress);
+  return {
+    batchId: scalarText(batchId),
+    lastPress: { batchId: scalarText(lastId), order: scalarText(order) },
+    orders: storedPictures(orders),
+  };
 };
 
 const isPicture = (entry: unknown): entry is StoredPicture =>

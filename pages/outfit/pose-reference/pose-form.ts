@@ -19,8 +19,10 @@ export interface PoseForm {
   quantities: Readonly<Record<string, number>>;
   pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
-  /** The batch of the last press, until something changes: the next one sends what that has left unsent. */
+  /** The batch of the last press, while the form is as it was then: the next one sends what that has left unsent. */
   batchId: string;
+  /** With what it has ordered, in few characters. */
+  lastPress: { batchId: string; order: string };
   /** The last requests of each picture. */
   orders: KnownOrders;
 }
@@ -41,5 +43,6 @@ export const firstPoseForm: PoseForm = {
   pool: [],
   settings: poseGenerationDefaultSettings,
   batchId: '',
+  lastPress: { batchId: '', order: '' },
   orders: {},
 };

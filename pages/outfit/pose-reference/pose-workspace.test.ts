@@ -196,8 +196,27 @@ test('what never left isn’t sent by asking about it: its picture may have been
   expect([page.message(), page.computer.sentIds.length]).toEqual(['任务尚未提交，请确认后再生成', 1]);
 });
 
+type Act = (page: Awaited<ReturnType<typeof openPage>>) => unknown;
+
+const takenBack = (model: string): [there: Act, back: Act][] => [
+  [(page) => page.changeSettings({ prompt: '自然光a' }), (page) => page.changeSettings({ prompt: '自然光' })],
+  [(page) => page.changeSettings({ model: 'image_ombrix3_1' }), (page) => page.changeSettings({ model })],
+  [(page) => page.changeSettings({ ratio: '1:1' }), (page) => page.changeSettings({ ratio: '3:4' })],
+  [(page) => page.changeSettings({ mode: 'sequence' }), (page) => page.changeSettings({ mode: 'random' })],
+  [(page) => page.setPosePool(poses.slice(1)), (page) => page.setPosePool(poses)],
+  [(page) => page.setModelFile([photo('别人')]), (page) => page.setModelFile([photo('模特')])],
+  [(page) => page.addGarmentFiles([photo('衣服1')]), (page) => page.setGarmentCount('衣服1', 0)],
+  [
+    (page) => page.removeGarment('衣服0'),
+    async (page) => {
+      await page.addGarmentFiles([photo('衣服0')]);
+      page.setGarmentCount('衣服0', 10);
+    },
+  ],
+];
+
 test.each(['image_gpt_2_5', 'image_gpt'])(
-  'the rest of a batch of %s that was cut off is sent alone, into the folder of then, until the form changes',
+  'the rest of a batch of %s that was cut off is sent alone, into the folder of then, whatever was changed and taken back',
   async (model) => {
     const { computer, ...first } = await openPage();
     const { answers, sent, sentIds, saved } = computer;
@@ -217,7 +236,17 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     // There another piece has this name.
     const details = { poseGarmentAssetId: '别的', poseGarmentName: '衣服0.png' };
     computer.tasks.upsertGenerationTasks([storedTask({ page: 'pose_generation', outputDir: 'D:\\新', details })]);
-    const later = await openPage(computer);
+    let later = await openPage(computer);
+    const label = () => submitButton(later.form(), later.readPending()).label;
+    const rest = `继续生成 · ${10 - before} 张`;
+    for (const [there, back] of takenBack(model)) {
+      await there(later);
+      expect(label()).not.toBe(rest);
+      later.stop();
+      later = await openPage(computer);
+      await back(later);
+      expect(label()).toBe(rest);
+    }
     later.chooseOutputDir('D:\\新');
     await later.generate();
     await later.passMinutes(2);

@@ -9,7 +9,7 @@ import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import { unsentOfBatch } from '../workspace/view-values.ts';
 import { buildPoseBatch, type ImportPose } from './build-batch.ts';
 import { allocatePoseReferences } from './draw-poses.ts';
-import { withOrdered } from './ordered-pictures.ts';
+import { withBatch, withOrdered } from './ordered-pictures.ts';
 import { pieceNames, renamedRequest } from './piece-names.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
@@ -24,8 +24,7 @@ const unknownSettings = '请选择有效的模型、模式和 1–100 张图片'
 export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose) {
   const work = createTwoRoadWork(setup, 'pose_generation', poseDraft, words);
   const { during, form } = work;
-  const changed = (given: PoseForm): PoseForm => ({ ...given, batchId: '' });
-  const change = (make: (given: PoseForm) => PoseForm) => work.change((given) => changed(make(given)));
+  const change = (make: (given: PoseForm) => PoseForm) => work.change((given) => withBatch(make(given)));
 
   /** Each picture is kept as soon as it is there. */
   function importMaterialFiles(files: readonly File[], isModel: boolean): Promise<void> {
@@ -39,7 +38,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         const asset = await importPicture(work.importAssets, file, type, '图片无法保存到本地资产库');
         assertWanted();
         const material: Material = { id: asset.id, assetId: asset.id, name: file.name, asset };
-        work.saveWorkspaceDraft(changed(isModel ? { ...form(), model: material } : withGarment(form(), material)));
+        work.saveWorkspaceDraft(withBatch(isModel ? { ...form(), model: material } : withGarment(form(), material)));
       }
       return '';
     });
@@ -76,7 +75,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
       const batch = { batchId, model, pictures, pool, settings, outputDir };
       const build = async (assertWanted: () => void) => {
         const requests = await buildPoseBatch(work, importPose, batch, assertWanted);
-        work.keepNoted(withOrdered({ ...form(), batchId }, requests));
+        work.keepNoted(withOrdered(form(), batchId, requests));
         return requests;
       };
       await work.send(settings.model, build, batchId);

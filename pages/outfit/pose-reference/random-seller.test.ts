@@ -51,6 +51,22 @@ async function sell(seed: number): Promise<number> {
     return other ? lastMaker(other) : id;
   };
 
+  async function changeAndTakeBack(): Promise<void> {
+    const { pool, garments, quantities, settings } = page().form();
+    const { prompt, ratio } = settings;
+    const { id = '' } = oneOf(garments) ?? {};
+    const { changeSettings, setPosePool, setGarmentCount, removeGarment, addGarmentFiles } = page();
+    const countAgain = () => setGarmentCount(id, quantities[id] ?? 0);
+    const changes = [
+      [() => changeSettings({ prompt: `${prompt}a` }), () => changeSettings({ prompt })],
+      [() => changeSettings({ ratio: '1:1' }), () => changeSettings({ ratio })],
+      [() => setPosePool([]), () => setPosePool(pool)],
+      [() => setGarmentCount(id, 9), countAgain],
+      [() => removeGarment(id), () => addGarmentFiles([photo(id)]), countAgain],
+    ];
+    for (const act of oneOf(changes) ?? []) await act();
+  }
+
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const { count, label, warning } = submitButton(page().form(), page().readPending());
     const { model, garments, quantities } = page().form();
@@ -71,6 +87,7 @@ async function sell(seed: number): Promise<number> {
         [],
     );
     const isWhole = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
+    if (below(2) === 0) await changeAndTakeBack();
     const paid = await during(page().generate, trouble);
     for (const { id } of paid) wishesOf.set(id, wishes());
     const { message } = page().view.getState();
