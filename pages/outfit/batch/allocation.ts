@@ -63,12 +63,19 @@ export function withAllQuantities(form: OutfitForm, count: number): OutfitForm {
   return recounted(form, { quantities: Object.fromEntries(form.garments.map(({ id }) => [id, count])) });
 }
 
-const basis = ['garments', 'models', 'poseGroups', 'avoidDuplicatePoses', 'allocationBatchId'] as const;
+/** What the pairs follow from beside the counts. Only whoever wants no pose twice asks for the groups. */
+const basisOf = ({ garments, models, allocationBatchId, avoidDuplicatePoses, poseGroups }: OutfitForm) => [
+  garments,
+  models,
+  allocationBatchId,
+  avoidDuplicatePoses && poseGroups,
+];
 
-/** Counts that were changed and changed back are again those for which the pairs were found: `allocated` has them. */
-export function withCountsAsBefore(form: OutfitForm, allocated: OutfitForm): OutfitForm {
+/** What was changed and changed back is again that for which the pairs were found: `allocated` has it. */
+export function withPairsAsBefore(form: OutfitForm, allocated: OutfitForm): OutfitForm {
+  const before = basisOf(allocated);
   const isSame =
-    basis.every((name) => form[name] === allocated[name]) &&
+    basisOf(form).every((part, place) => part === before[place]) &&
     form.garments.every(({ id }) => form.quantities[id] === allocated.quantities[id]);
   const { allocationDirty, allocationMode, allocationWarnings } = allocated;
   return isSame ? { ...form, allocationDirty, allocationMode, allocationWarnings } : form;

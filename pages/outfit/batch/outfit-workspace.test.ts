@@ -271,7 +271,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
 );
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
-  'with %s the next press orders what never left, alone and without a warning',
+  'with %s the next press orders what never left, alone and without a warning, also once the switch for poses was tried',
   async (model) => {
     const { computer, ...first } = await openPage();
     const { submit, submitOlder } = computer.answers;
@@ -288,7 +288,14 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
 
     const later = await openPage(computer);
     await later.passMinutes(2);
-    expect(later.button()).toEqual({ count, label: `开始生成（${count} 张）`, warning: '' });
+    const rest = { count, label: `开始生成（${count} 张）`, warning: '' };
+    expect(later.button()).toEqual(rest);
+    later.setAvoidDuplicatePoses(true);
+    expect(later.button().count).toBe(6);
+    // Groups count for nothing once the switch is off.
+    later.setPoseGroup('model:模特0', '站姿');
+    later.setAvoidDuplicatePoses(false);
+    expect(later.button()).toEqual(rest);
     await later.submit();
     await later.passMinutes(2);
     expect(later.charged()).toBe(6);

@@ -16,10 +16,10 @@ import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import {
   withAllQuantities,
   withBuiltPairs,
-  withCountsAsBefore,
   withMaterial,
   withoutMaterial,
   withoutPair,
+  withPairsAsBefore,
   withPoseAvoidance,
   withPoseGroup,
   withQuantity,
@@ -44,12 +44,12 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
   /** By model; null where no pose could be recognised. Each photo is looked at once. */
   const signatures = new Map<string, OutfitPoseSignature | null>();
   let detection: AbortController | undefined;
-  /** The last form whose pairs were found for its counts. */
+  /** The last form whose pairs were found for its counts and its switch. */
   let allocated = form();
   const recount = (make: (given: OutfitForm) => OutfitForm) =>
     change((given) => {
       if (!given.allocationDirty) allocated = given;
-      return withCountsAsBefore(make(given), allocated);
+      return withPairsAsBefore(make(given), allocated);
     });
   const newBatchId = () => makeClientRequestId('outfit-batch', work.session());
 
@@ -192,7 +192,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
     setQuantity: (garmentId: string, count: number) => recount((given) => withQuantity(given, garmentId, count)),
     setAllQuantities: (count: number) => recount((given) => withAllQuantities(given, count)),
-    setAvoidDuplicatePoses: (isOn: boolean) => change((given) => withPoseAvoidance(given, isOn)),
+    setAvoidDuplicatePoses: (isOn: boolean) => recount((given) => withPoseAvoidance(given, isOn)),
     setPoseGroup(modelId: string, text: string): void {
       // An emptied group is recognised anew.
       if (!text.trim()) signatures.delete(modelId);

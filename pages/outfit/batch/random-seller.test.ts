@@ -39,6 +39,19 @@ async function sell(seed: number): Promise<number> {
   /** By piece and image model: the pictures beside which the seller has knowingly ordered more. */
   const known = new Map<string, number>();
 
+  function changeAndTakeBack(): void {
+    const { garments, quantities, avoidDuplicatePoses, settings } = page().form();
+    const { requirements } = settings;
+    const { id = '' } = oneOf(garments) ?? {};
+    const { setQuantity, setAvoidDuplicatePoses, changeSettings } = page();
+    const changes = [
+      [() => setQuantity(id, 9), () => setQuantity(id, quantities[id] ?? 0)],
+      [() => setAvoidDuplicatePoses(!avoidDuplicatePoses), () => setAvoidDuplicatePoses(avoidDuplicatePoses)],
+      [() => changeSettings({ requirements: `${requirements}a` }), () => changeSettings({ requirements })],
+    ];
+    for (const act of oneOf(changes) ?? []) act();
+  }
+
   /**
    * So many pictures are paid for as the button says, less those that the seller or the service keeps back. Of a new
    * allocation an earlier batch may be making some.
@@ -48,6 +61,7 @@ async function sell(seed: number): Promise<number> {
     const { count, label, warning } = submitButton(page().form(), page().readPending(), page().clock.now());
     if (count < 1 || count > 100) return;
     const before = new Map(charged.map(({ request }) => [pieceOf(request), countOf(pieceOf(request))]));
+    if (below(2) === 0) changeAndTakeBack();
     const paid = await during(page().submit, trouble);
     const { message } = page().view.getState();
     story.push(`${label} ${warning} ${paid.length} ${message}`);
@@ -86,6 +100,7 @@ async function sell(seed: number): Promise<number> {
     [1, 'changes all counts', () => page().setAllQuantities(below(3) + 1)],
     [2, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
     [1, 'changes the wishes', () => page().changeSettings({ requirements: oneOf(['', '保留印花']) ?? '' })],
+    [1, 'turns the switch for poses', () => page().setAvoidDuplicatePoses(!page().form().avoidDuplicatePoses)],
     [3, 'allocates', () => page().allocatePairs()],
     [2, 'regenerates a picture', regenerate],
   ]);
