@@ -137,6 +137,25 @@ test('a pointer that rests where the menu opens chooses nothing', async () => {
   await expectPrompt('[参考图:鞋] [参考图:灯]');
 });
 
+test('letters that an input method writes behind an "@" close the menu; it is back once they are given up', async () => {
+  show({ start: '把', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('@');
+  const option = page.getByRole('option', { name: '鞋' });
+  await expect.element(option).toBeVisible();
+  const draw = (text: string) =>
+    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await draw('tu');
+  await expect.element(option).not.toBeInTheDocument();
+  await draw('tupian');
+  await draw('');
+  await option.click();
+  await expectPrompt('把 [参考图:鞋]');
+  await userEvent.keyboard('@');
+  await compose('tupian', '图片');
+  await expectPrompt('把 [参考图:鞋]@图片');
+  expect(option.elements()).toEqual([]);
+});
+
 test('the caret reaches every place beside references', async () => {
   show({ start: '一\n[鞋][鞋]二', externalImageRefs: [{ id: 'a', label: '鞋' }] });
   await write('{Home}甲{ArrowRight}乙{ArrowRight}丙');

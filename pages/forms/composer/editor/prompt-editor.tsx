@@ -198,6 +198,8 @@ export function PromptEditor(props: PromptEditorProps) {
         }}
         onCompositionUpdate={({ data }) => {
           composed.current = data;
+          // Behind an "@" they are no longer about images. Where nothing comes of them, the end opens the menu again.
+          if (data) mention.close();
         }}
         onCompositionEnd={({ currentTarget, timeStamp, data }) => {
           const edit = composedText(currentTarget, data, composer.current?.write, rules.normalize);
