@@ -86,13 +86,18 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     return reply;
   }
   const chargedFor = (id: string) => charged.find(({ request }) => request.id === id);
-  /** Each picture takes its own time, and some come to nothing. */
+  const completed = new Set<string>();
+  /** Each picture takes its own time, and some come to nothing. What is there once stays. */
   function stateOf(id: string): 'running' | 'completed' | 'failed' {
+    if (completed.has(id)) return 'completed';
     if (random() < 0.6) return 'running';
     const picture = chargedFor(id);
-    if (!picture || random() < 0.9) return 'completed';
-    picture.hasFailed = true;
-    return 'failed';
+    if (picture && random() < 0.1) {
+      picture.hasFailed = true;
+      return 'failed';
+    }
+    completed.add(id);
+    return 'completed';
   }
   const { queryOlder, lookUpOlder } = answers;
   Object.assign(answers, {
