@@ -77,15 +77,27 @@ export function SavePlace({
 type PromptBoxProps = {
   /** `s` is low and stays so; `l` fills a dialog. */
   size?: 's' | 'm' | 'l';
+  /** What is wrong with the text and how to mend it. */
+  error?: ReactNode;
   foot?: ReactNode;
   children: ReactNode;
 };
 
+/** In a low window the frame ends out of sight. A text that is there when its page opens moves nothing. */
+function showToWriter(line: HTMLElement | null): void {
+  if (line?.parentElement?.contains(document.activeElement)) line.scrollIntoView({ block: 'nearest' });
+}
+
 /** The frame of a prompt editor. The editable part comes first; `foot` holds counts and small buttons. */
-export function PromptBox({ size, children, foot }: PromptBoxProps) {
+export function PromptBox({ size, children, error, foot }: PromptBoxProps) {
   return (
     <div className={s.prompt} data-size={size}>
       {children}
+      {error && (
+        <p role="alert" ref={showToWriter} className={s.error}>
+          {error}
+        </p>
+      )}
       {foot && <div className={s.foot}>{foot}</div>}
     </div>
   );

@@ -6,6 +6,7 @@ import {
   imageModelResolutionOptions,
 } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
+import { fullTextNotice } from '../../forms/composer/prompt-text.ts';
 import { canvasPicture } from '../../forms/workspace-page.ts';
 import { Button, FieldGrid, IconButton, SectionHead, Select, TextArea } from '../../ui/index.ts';
 import type { AgentConversation, AgentImageSettings } from '../conversation.ts';
@@ -43,7 +44,7 @@ export function ContextPanel({ current, availableModels, onClose, ...materials }
             maxLength={longestWishes}
             placeholder="例如：人物不变、服装印花准确、自然摄影质感。"
             hint="这些要求会随每一轮对话一起带上。临时修改直接在对话里说。"
-            error={current.instructions.length >= longestWishes && `已写满 ${longestWishes} 字，更多内容不会保留`}
+            error={fullTextNotice(current.instructions.length, longestWishes)}
             value={current.instructions}
             onChange={(instructions) => patch({ instructions })}
           />

@@ -3,7 +3,7 @@ import { Button, PromptBox, SectionHead } from '../../ui/index.ts';
 import type { ComposerImage } from './composer-image.ts';
 import { type EditedPrompt, PromptEditor, type PromptEditorHandle } from './editor/prompt-editor.tsx';
 import { ExpandedEditor } from './expanded-editor.tsx';
-import { characterCount, promptMaxCharacters } from './prompt-text.ts';
+import { characterCount, fullTextNotice, promptMaxCharacters } from './prompt-text.ts';
 
 type ComposerPromptProps = EditedPrompt & {
   ref: Ref<Pick<PromptEditorHandle, 'insertReference'>>;
@@ -29,12 +29,15 @@ export function ComposerPrompt(props: ComposerPromptProps) {
   useImperativeHandle(ref, () => ({ insertReference }));
 
   const edited = { prompt, images, history, onChange, placeholder, editable };
-  const length = `${characterCount(prompt)}/${promptMaxCharacters}`;
+  const length = characterCount(prompt);
+  const count = `${length}/${promptMaxCharacters}`;
+  const error = fullTextNotice(length, promptMaxCharacters);
   return (
     <>
       <SectionHead title="提示词" end={editable && images.length > 0 && '输入 @ 引用图片'} />
       <PromptBox
         size={props.compact ? 's' : 'm'}
+        error={error}
         foot={
           <>
             <span>{imageCount && `${imageCount} 参考图`}</span>
@@ -55,7 +58,7 @@ export function ComposerPrompt(props: ComposerPromptProps) {
                 展开
               </Button>
             )}
-            <span>{length}</span>
+            <span>{count}</span>
           </>
         }
       >
@@ -66,7 +69,8 @@ export function ComposerPrompt(props: ComposerPromptProps) {
           {...expansion}
           images={images}
           disabled={disabled}
-          count={length}
+          count={count}
+          error={error}
           onInsert={insertReference}
           onClose={() => setIsExpanded(false)}
         >

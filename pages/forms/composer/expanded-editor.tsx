@@ -11,6 +11,8 @@ type ExpandedEditorProps = {
   images: readonly ComposerImage[];
   disabled: boolean;
   count: string;
+  /** What is wrong with the prompt. */
+  error: ReactNode;
   /** Extra parameters of the page; the canvas shows them here too. */
   parameters: ReactNode;
   onInsert: (image: ComposerImage) => void;
@@ -20,9 +22,9 @@ type ExpandedEditorProps = {
 };
 
 /** The prompt with room to write. */
-export function ExpandedEditor({ variant, title, count, onClose, children, ...rest }: ExpandedEditorProps) {
+export function ExpandedEditor({ variant, title, count, error, onClose, children, ...rest }: ExpandedEditorProps) {
   const box = (
-    <PromptBox size="l" foot={<span>{count}</span>}>
+    <PromptBox size="l" error={error} foot={<span>{count}</span>}>
       {children}
     </PromptBox>
   );

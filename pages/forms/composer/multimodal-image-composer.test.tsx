@@ -1,5 +1,5 @@
 import { type ComponentProps, useState } from 'react';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { Layer, WorkPage } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -315,6 +315,29 @@ test('pictures can be dropped and pasted anywhere in the form, but another targe
   bring('drop', picture('说明.pdf', 'application/pdf'));
   await expect.element(page.getByRole('status')).toHaveTextContent('仅支持 JPG、JPEG、PNG、WEBP 图片。');
   expect(prompt.current).toBe('白底');
+});
+
+test('a full prompt says that the rest of a long text is lost, also in the large editor', async () => {
+  // So low that the prompt ends below it.
+  await page.viewport(1100, 280);
+  onTestFinished(() => page.viewport(1100, 720));
+  const brief = '长'.repeat(4998);
+  show({ start: brief });
+  const full = page.getByText('已写满 5000 字，更多内容不会保留');
+  await write('');
+  await compose('tu', '图');
+  await expectPrompt(`${brief}图`);
+  expect(full.elements()).toEqual([]);
+  await compose('tupian', '图片');
+  await expectPrompt(`${brief}图图`);
+  await expect.element(full).toBeInViewport();
+  await compose('tupian', '图片');
+  await userEvent.keyboard('{Backspace}片');
+  await expectPrompt(`${brief}图片`);
+  await page.getByRole('button', { name: '展开' }).click();
+  await expect.element(page.getByRole('dialog').getByText('已写满 5000 字')).toBeVisible();
+  await userEvent.keyboard('{Backspace}');
+  await expect.poll(() => full.elements()).toEqual([]);
 });
 
 test('the large editor goes on where the text ends, and Escape closes its menu first', async () => {

@@ -11,6 +11,9 @@ export function clampPromptText(text: string, most = promptMaxCharacters): strin
   return [...text].slice(0, most).join('');
 }
 
+/** Stands below a text as long as it may be, whose end may be cut off. */
+export const fullTextNotice = (length: number, most: number) => length >= most && `已写满 ${most} 字，更多内容不会保留`;
+
 export function normalizePromptText(text: string): string {
   return clampPromptText(text.replaceAll('\u00a0', ' ').replace(/\n{4,}/g, '\n\n\n'));
 }

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../ui/render.fixture.ts';
 import { assetOf } from '../outfit-page.fixture.ts';
+import type { OutfitSettings } from '../outfit-task.ts';
 import { withAllQuantities, withQuantity } from './allocation.ts';
 import { OutfitFields } from './outfit-fields.tsx';
 import { firstOutfitForm, type OutfitForm } from './outfit-form.ts';
@@ -18,6 +19,8 @@ function Fields({ pieces = garments }) {
     setAllQuantities: (count: number) => setForm((now) => withAllQuantities(now, count)),
     setQuantity: (id: string, count: number) => setForm((now) => withQuantity(now, id, count)),
     addFiles: () => setForm({ ...form, garments }),
+    changeSettings: (changes: Partial<OutfitSettings>) =>
+      setForm((now) => ({ ...now, settings: { ...now.settings, ...changes } })),
   } as unknown as OutfitWorkspace;
   return <OutfitFields work={work} form={form} isLocked={false} isBlocked={false} message="" />;
 }
@@ -45,3 +48,12 @@ test.each(['添加衣服图片', '本地批量添加衣服'])(
     await expect.element(page.getByText('已略过 1 个文件')).toBeVisible();
   },
 );
+
+test('wishes that are too long say so below the text that is left', async () => {
+  render(<Fields />);
+  const wishes = page.getByLabelText('换装补充要求');
+  await wishes.fill(`${'长'.repeat(4999)}图片里不要出现任何文字`);
+  await expect.element(page.getByText('已写满 5000 字，更多内容不会保留')).toBeVisible();
+  await wishes.fill('长'.repeat(4999));
+  await expect.element(page.getByText('已写满')).not.toBeInTheDocument();
+});

@@ -1,6 +1,11 @@
 import { useRef, useState } from 'react';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
-import { characterCount, clampPromptText, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
+import {
+  characterCount,
+  clampPromptText,
+  fullTextNotice,
+  promptMaxCharacters,
+} from '../../forms/composer/prompt-text.ts';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { Button, Check, Message, NumberField, SectionHead, TextArea } from '../../ui/index.ts';
 import { BlockedMessage } from '../workspace/blocked-message.tsx';
@@ -30,6 +35,7 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
   const { garments, models, quantities, settings, avoidDuplicatePoses } = form;
   const disabled = isLocked || isBlocked;
   const total = totalOf(form);
+  const length = characterCount(settings.requirements);
   const isReady = garments.length > 0 && models.length > 0;
   const noteLeftOut = (kind: MaterialKind, notice: string) => setLeftOut({ ...leftOut, [kind]: notice });
   function openSource(kind: MaterialKind) {
@@ -117,7 +123,8 @@ export function OutfitFields({ work, form, isLocked, isBlocked, message }: Outfi
       <TextArea
         label="补充要求"
         aria-label="换装补充要求"
-        note={`选填 · ${characterCount(settings.requirements)}/${promptMaxCharacters}`}
+        note={`选填 · ${length}/${promptMaxCharacters}`}
+        error={fullTextNotice(length, promptMaxCharacters)}
         rows={3}
         placeholder="例如：保留衣服印花、纽扣和面料质感"
         value={settings.requirements}

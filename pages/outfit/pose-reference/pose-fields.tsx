@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { characterCount, clampPromptText } from '../../forms/composer/prompt-text.ts';
+import { characterCount, clampPromptText, fullTextNotice } from '../../forms/composer/prompt-text.ts';
 import { DropTarget, LinkButton, SectionHead, Segmented, TextArea, Thumb } from '../../ui/index.ts';
 import { BlockedMessage } from '../workspace/blocked-message.tsx';
 import { useFileChooser } from '../workspace/file-chooser.tsx';
@@ -36,6 +36,7 @@ export function PoseFields({ work, apiClient, form, isLocked, isBlocked, message
   const { model, garments, quantities, settings } = form;
   const disabled = isLocked || isBlocked;
   const total = poseTotalOf(form);
+  const length = characterCount(settings.prompt);
   return (
     <>
       {isBlocked && <BlockedMessage text={message} onRead={work.reload} />}
@@ -43,7 +44,8 @@ export function PoseFields({ work, apiClient, form, isLocked, isBlocked, message
       <Garments work={work} garments={garments} quantities={quantities} disabled={disabled} />
       <TextArea
         label="提示词"
-        note={`${characterCount(settings.prompt)}/${poseGenerationPromptMaxCharacters}`}
+        note={`${length}/${poseGenerationPromptMaxCharacters}`}
+        error={fullTextNotice(length, poseGenerationPromptMaxCharacters)}
         rows={5}
         placeholder="描述想生成的场景、风格和画面要求，例如：自然光摄影，完整展示服装，背景干净。"
         value={settings.prompt}
