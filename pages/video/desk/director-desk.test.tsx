@@ -118,7 +118,9 @@ test.each([
   ['another one', ['水壶冒气'], '水壶冒气'],
   ['another one, and the chosen one again', ['水壶冒气', '杯子落下'], '杯子落下'],
   ['the chosen one', ['杯子落下'], '杯子落下'],
-])('while new scripts are written he ticks %s', async (_, ticked, expected) => {
+  ['another one with the keyboard', [], '水壶冒气', '{ArrowDown}'],
+  ['the chosen one with the keyboard', [], '杯子落下', ' '],
+])('while new scripts are written he ticks %s', async (_, ticked, expected, key = '') => {
   const scriptsOf = (...texts: string[]) => ({ scripts: texts.map((text) => ({ title: text, text, parameters })) });
   let answer: (reply: unknown) => void = () => undefined;
   const later = new Promise((resolve) => {
@@ -133,6 +135,10 @@ test.each([
   pressElsewhere();
   await write.click();
   for (const title of ticked) await page.getByText(title).first().click();
+  if (key) {
+    page.getByRole('radio', { name: '杯子落下' }).element().focus();
+    await userEvent.keyboard(key);
+  }
   answer(scriptsOf('新脚本'));
   await expect.element(page.getByRole('radio', { name: '新脚本' })).toBeVisible();
   await page.getByRole('button', { name: '应用脚本' }).click();

@@ -64,7 +64,7 @@ function ScriptCard({ group, script, isFirst, isChosen, onChoose }: ScriptCardPr
         <b className="cut" title={title}>
           {title}
         </b>
-        {/* A press on the chosen one is a choice, too, and changes nothing. */}
+        {/* A press on the chosen one is a choice, too, and changes nothing. For the space bar, the browser reports none. */}
         <input
           type="radio"
           className="sr"
@@ -73,6 +73,7 @@ function ScriptCard({ group, script, isFirst, isChosen, onChoose }: ScriptCardPr
           aria-label={title}
           readOnly
           onClick={onChoose}
+          onKeyDown={({ key }) => key === ' ' && onChoose()}
         />
         <span className={s.tick}>{isChosen && <Icon of={Check} size={12} />}</span>
       </span>
