@@ -31,7 +31,7 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   rows: readonly SetPromptItem[];
   /** The prompts written by hand, by place: fewer rows don't lose them. */
   prompts: readonly string[];
-  /** The product photos that those of an analysis were written for; none where nobody knows. */
+  /** By place, the product photos that an analysis has written the prompt for; '' where nobody knows. */
   analysedPhotos: readonly string[];
   /** Photos or notes have changed since the analysis. */
   isStale: boolean;

@@ -93,7 +93,7 @@ export interface PromptOrigin {
   materials: readonly SetMaterial[];
   /** '' while the prompts are written by hand. */
   analysisId: string;
-  /** The prompts as the analysis has brought them, in the order of the rows. */
+  /** The prompts as an analysis has brought them, by place. Those beyond its rows are of an earlier one. */
   analysedPrompts: readonly string[];
 }
 

@@ -17,7 +17,7 @@ export interface SetPromptDraft extends Pick<SetChoices, 'mode' | 'count' | 'mod
   typedRows?: readonly number[];
   /** Those that stand as an analysis wrote them. Earlier drafts don't have it. */
   analysedRows?: readonly number[];
-  /** The product photos that it was ordered for. Earlier drafts don't have them. */
+  /** By place, the product photos that it was ordered for. Earlier drafts don't have them. */
   analysedPhotos?: readonly string[];
   /** The record whose images stood beside the prompts, '' for none. */
   setId?: string;

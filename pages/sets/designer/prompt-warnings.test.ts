@@ -51,6 +51,31 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test('prompts that were written for an earlier product are known as such also when a larger set brings them back', async () => {
+  const page = designerPage();
+  const work = page.open();
+  await page.pass(1);
+  for (const [name, count] of [
+    ['lamp', 6],
+    ['shoe', 4],
+  ] as const) {
+    work.changeSetCount(count);
+    work.updateMaterials(product(name));
+    page.answers.analyse = () => analysisReply(count);
+    await work.startAnalysis();
+    work.writeByHand();
+  }
+  expect(read(work)).toEqual([]);
+  work.changeSetCount(6);
+  expect(read(work)).toEqual(ofOtherProduct);
+  page.leave(work);
+  const later = page.open();
+  later.updateMaterials(product('shoe'));
+  expect(read(later)).toEqual(ofOtherProduct);
+  later.changeSetCount(4);
+  expect(read(later)).toEqual([]);
+});
+
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'who writes his own prompts for %s reads before he pays what goes with none of them',
   async (model) => {

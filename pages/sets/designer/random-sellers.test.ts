@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import { someMadeText } from '../../core/tasks/repeated-order.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import { isBusy, isSending } from './designer-state.ts';
-import { remakeWarning } from './remake-warning.ts';
+import type { SetMaterial } from './materials.ts';
+import { promptWarnings, remakeWarning } from './remake-warning.ts';
 import { setDraftKey } from './set-request.ts';
 
 /** Does whatever comes to mind. Gives what went wrong, and how many failures were left out as made good. */
@@ -66,9 +69,12 @@ async function randomSeller(seed: number, model: string) {
     });
     const draftKey = setDraftKey(state(), work.ownerKey);
     if (generationBlocker(state(), draftKey)) return;
-    const read = remakeWarning(state(), draftKey, work.lastOrders);
-    await press(read, work.startSetGeneration, !canContinue(state(), draftKey));
+    const isNew = !canContinue(state(), draftKey);
+    const read = isNew ? remakeWarning(state(), draftKey, work.lastOrders) : readOfUnsent();
+    await press(read, work.startSetGeneration, isNew);
   }
+  const readOfUnsent = () =>
+    work.lastOrders.isPaidElsewhere(state().perImageWorkflow.pending.filter(isUnsent)) ? someMadeText : '';
   const acts = {
     order,
     'order again': order,
@@ -88,7 +94,7 @@ async function randomSeller(seed: number, model: string) {
     },
     'write by hand': () => work.writeByHand(),
     'make one anew': () => press('重新生成', () => work.regenerateSetImage(oneOf(1, 2))),
-    'send the rest': () => press('', work.sendUnsent),
+    'send the rest': () => press(readOfUnsent(), work.sendUnsent),
     'buy points': orders.buyPoints,
     async restart() {
       page.leave(work);
@@ -124,14 +130,17 @@ async function writingSeller(seed: number) {
   const known = Array<string>(12).fill('');
   /** Places where an analysis has written: that goes with the size of its set, until it is his own. */
   const written = new Set<number>();
+  /** By place, the product that an analysis has written the prompt for; '' where it is his own. */
+  const products = Array<string>(12).fill('');
+  let product = '';
   /** The analysis that he waits for, and where he has typed since. */
-  let asked = { id: '', count: 0, typed: new Set<number>() };
+  let asked = { id: '', count: 0, product, typed: new Set<number>() };
   const counts = new Map<string, number>();
   const unanswered = new Set<() => void>();
   page.answers.analyse = ({ image_count: count }) => {
     const id = `a${page.analyses.length}`;
     counts.set(id, Number(count));
-    asked = { id, count: Number(count), typed: new Set() };
+    asked = { id, count: Number(count), product, typed: new Set() };
     const reply = { task_id: id, status: 'running' };
     return random() < 0.5 ? reply : new Promise((resolve) => unanswered.add(() => resolve(reply)));
   };
@@ -150,19 +159,25 @@ async function writingSeller(seed: number) {
     for (let place = 0; place < asked.count; place += 1) {
       if (asked.typed.has(place) && known[place]) continue;
       known[place] = `${asked.id} 第 ${place + 1} 屏`;
+      products[place] = asked.product;
       written.add(place);
     }
     asked.id = '';
   }
   async function begin(): Promise<void> {
     await pass(1);
-    work.updateMaterials(() => [materialOf('cup', 'product')]);
+    bring('cup');
+  }
+  function bring(name: string, ...others: SetMaterial[]): void {
+    product = name;
+    work.updateMaterials(() => [materialOf(name, 'product'), ...others]);
   }
   let texts = 0;
   function write(place: number, isEmptied = false): void {
     texts += 1;
     const text = oneOf('按1:1比例冲泡\n杯子比例 3:4', '装饰画布尺寸：40x60cm', '晨光');
     known[place] = isEmptied ? '' : `${text} ${texts}`;
+    products[place] = '';
     written.delete(place);
     asked.typed.add(place);
     work.updateSetItem(place + 1, known[place]);
@@ -188,8 +203,7 @@ async function writingSeller(seed: number) {
       written.clear();
       work.changeSetMode(state().mode === 'main_image_set' ? 'detail_page_set' : 'main_image_set');
     },
-    'change the photos': () =>
-      work.updateMaterials(() => [materialOf(oneOf('cup', 'kettle'), 'product'), ...oneOf([], [materialOf('room')])]),
+    'change the photos': () => bring(oneOf('cup', 'kettle'), ...oneOf([], [materialOf('room')])),
     'change the model'() {
       if (!isBusy(state())) work.changeSetModel(oneOf('image_gpt', 'image_gpt_2_5'));
     },
@@ -206,8 +220,12 @@ async function writingSeller(seed: number) {
     },
     async order() {
       for (const { index, prompt } of state().rows) if (!prompt) write(index - 1);
-      if (generationBlocker(state(), setDraftKey(state(), work.ownerKey))) return;
+      const draftKey = setDraftKey(state(), work.ownerKey);
+      if (generationBlocker(state(), draftKey)) return;
       const read = state().rows.map(({ prompt }) => prompt);
+      const isOfOther = products.slice(0, read.length).some((name) => name && name !== product);
+      const isTold = promptWarnings(state(), draftKey).some((sentence) => sentence.includes('之前商品图'));
+      if (isTold !== isOfOther) faults.push({ product, products, isTold });
       void work.startSetGeneration();
       await pass(20);
       const sent = page.set().images.map(({ regenerateRequest }) => regenerateRequest?.payload.prompt);
@@ -221,6 +239,13 @@ async function writingSeller(seed: number) {
     },
   };
   await begin();
+  // He has sold a lamp before.
+  work.changeSetCount(6);
+  bring('lamp');
+  await acts.analyse();
+  while (asked.id) await acts['get an answer']();
+  acts['write by hand']();
+  bring('cup');
   const did: string[] = [];
   while (did.length < 30 && faults.length === 0) {
     const [name, act] = oneOf(...Object.entries(acts));
@@ -233,6 +258,6 @@ async function writingSeller(seed: number) {
   return faults.map((fault) => ({ seed, did, fault }));
 }
 
-test('every seller reads what he has typed last or an analysis has written since, and orders just that', async () => {
+test('every seller reads what he has typed last or an analysis has written since, and for which product, and orders just that', async () => {
   for (let seed = 1; seed <= 100; seed += 1) expect(await writingSeller(seed)).toEqual([]);
 });

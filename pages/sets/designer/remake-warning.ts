@@ -1,7 +1,7 @@
 import type { LastOrders } from '../../core/tasks/last-orders.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
-import { type DesignerState, typedPrompts } from './designer-state.ts';
+import type { DesignerState } from './designer-state.ts';
 import { productsOf, referencesForRow } from './materials.ts';
 import { shownOrder } from './ordered-images.ts';
 
@@ -20,15 +20,17 @@ export function analysisWarning(state: DesignerState, draftKey: string): string 
 
 /** What an order by his own prompts leaves out, and what they may still speak of. An analysis has seen all of it. */
 export function promptWarnings(state: DesignerState, draftKey: string): string[] {
-  const { analysisId, analysedPhotos, rows, materials, notes } = state;
+  const { analysisId, analysedPrompts, analysedPhotos, rows, materials, notes } = state;
   if (analysisId || !ordersNewSet(state, draftKey)) return [];
   const products = productsOf(materials).map(({ signature }) => signature);
-  const isOfOthers = analysedPhotos.length > 0 && analysedPhotos.join('\n') !== products.join('\n');
-  const hasAnalysed = typedPrompts(state).length < rows.length;
+  const isOfOthers = rows.some(({ index, prompt }) => {
+    const photos = analysedPhotos[index - 1];
+    return photos && photos !== products.join() && prompt === analysedPrompts[index - 1];
+  });
   const named = rows.flatMap((row) => referencesForRow(row, state));
   const left = materials.flatMap(({ token }) => (named.includes(token) ? [] : token));
   return [
-    isOfOthers && hasAnalysed ? '提示词来自之前商品图的分析，换了商品请重新分析' : '',
+    isOfOthers ? '提示词来自之前商品图的分析，换了商品请重新分析' : '',
     left.length > 0 ? `提示词未引用 ${left.join('、')}，生成时不会带上；需要时请在提示词中用 @ 引用` : '',
     notes.trim() ? '提示词上方的补充说明只用于分析，生成时不会带上' : '',
   ].filter(Boolean);

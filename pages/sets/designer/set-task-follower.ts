@@ -101,7 +101,8 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
 
   function applyAnalysisResult(record: EcommerceSetPendingTask, reply: unknown): void {
     const { analysisId, rows } = analysedSet(reply, record);
-    const { prompts, meanwhile, mode } = base.state();
+    const { prompts, meanwhile, mode, analysedPrompts, analysedPhotos } = base.state();
+    const photos = (record.photos ?? []).join();
     const { typedRows, hasOtherInput: isStale } = meanwhile;
     // What was typed since stays. The others that it replaces are given up, and don't come back with another number of rows.
     const left = prompts.map((prompt, place) =>
@@ -113,8 +114,8 @@ export function createSetTaskFollower(base: DesignerBase, wholeSets: WholeSetTas
       // Otherwise the seller may have chosen another one since.
       ...(mode !== record.mode && { ratio: record.outputRatio }),
       analysisId,
-      analysedPrompts: rows.map(({ prompt }) => prompt),
-      analysedPhotos: record.photos ?? [],
+      analysedPrompts: [...rows.map(({ prompt }) => prompt), ...analysedPrompts.slice(rows.length)],
+      analysedPhotos: [...rows.map(() => photos), ...analysedPhotos.slice(rows.length)],
       prompts: left,
       rows: rows.map((row, place) => ({ ...row, prompt: left[place] || row.prompt })),
       isStale,
