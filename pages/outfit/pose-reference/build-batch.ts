@@ -23,6 +23,8 @@ export interface PosePicture {
 
 interface PoseBatch {
   batchId: string;
+  /** Of the form that it is made from (`orderOf`). */
+  order: string;
   model: Material;
   pictures: readonly PosePicture[];
   /** All poses that are bound. */
@@ -37,7 +39,7 @@ export type ImportPose = (pose: PoseEntry, assertWanted: () => void) => Promise<
 export async function buildPoseBatch(
   work: TwoRoadWork<PoseForm>,
   importPose: ImportPose,
-  { batchId, model, pictures, pool, settings, outputDir }: PoseBatch,
+  { batchId, order, model, pictures, pool, settings, outputDir }: PoseBatch,
   assertWanted: () => void,
 ): Promise<StoredGenerationTask[]> {
   const { apiClient, businessMode } = work;
@@ -91,6 +93,7 @@ export async function buildPoseBatch(
     return buildPoseGenerationTask({
       id: makeClientRequestId('pose-generation', session),
       batchId,
+      order,
       index,
       batchTime,
       garmentOutputNumber,

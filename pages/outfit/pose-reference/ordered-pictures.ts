@@ -1,8 +1,10 @@
 import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { createLastOrders, type KnownOrders, type ShownOrder, storedOrders } from '../../core/tasks/last-orders.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import type { PendingOfBoth } from '../workspace/view-values.ts';
 import { poseEntryKey } from './pose-entry.ts';
 import type { PoseForm } from './pose-form.ts';
 
@@ -27,21 +29,23 @@ function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownO
 /** Pictures that the form keeps in mind beside its own: what the seller takes from it may come back. */
 const mostOthers = 200;
 
-function orderOf(form: PoseForm): string {
+/** All that a press would order, in few characters. */
+export function orderOf(form: PoseForm): string {
   const { things, wishes } = shownOrder(form);
   const { mode } = form.settings;
   const poses = form.pool.map(poseEntryKey);
   return digest(JSON.stringify([things.toSorted(), wishes, mode, mode === 'random' ? poses.toSorted() : poses]));
 }
 
-/** A changed form. What is changed back is again the batch of the last press. */
-export function withBatch(form: PoseForm): PoseForm {
-  const { batchId, order } = form.lastPress;
-  return { ...form, batchId: order === orderOf(form) ? batchId : '' };
+/** What an earlier press of the same form has left: nothing goes on with it before the next one. */
+export function unsentOf(form: PoseForm, pending: PendingOfBoth): PendingOfBoth {
+  const unsent = pending.filter(isUnsent);
+  const order = unsent.length > 0 && orderOf(form);
+  return unsent.filter(({ details }) => details?.poseOrder === order);
 }
 
 /** Notes what a press orders. */
-export function withOrdered(form: PoseForm, batchId: string, requests: readonly StoredGenerationTask[]): PoseForm {
+export function withOrdered(form: PoseForm, requests: readonly StoredGenerationTask[]): PoseForm {
   const { things, wishes } = shownOrder(form);
   const known = Object.entries(form.orders);
   const others = known.filter(([thing]) => !things.includes(thing)).slice(-mostOthers);
@@ -54,7 +58,7 @@ export function withOrdered(form: PoseForm, batchId: string, requests: readonly 
     })),
     wishes,
   );
-  return { ...form, batchId, lastPress: { batchId, order: orderOf(form) }, orders: orders.known.getState() };
+  return { ...form, orders: orders.known.getState() };
 }
 
 /** The same form where the tasks say nothing new. */
@@ -78,6 +82,10 @@ function asMadeGood(tasks: readonly StoredGenerationTask[]): StoredGenerationTas
     return other ? { ...other, id: task.id } : [];
   });
 }
+
+/** The same before a press that sends what was left. */
+export const remadeWithRest = ({ orders }: PoseForm, left: PendingOfBoth): string =>
+  ordersOf(orders, []).isPaidElsewhere(left) ? someMadeText : '';
 
 /** What the next press would make and charge again. */
 export const remadePictures = (form: PoseForm): string =>

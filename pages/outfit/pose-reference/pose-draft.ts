@@ -1,5 +1,4 @@
 import { isRecord } from '../../core/base/read-first.ts';
-import { recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
@@ -21,7 +20,7 @@ type CountedPicture = StoredPicture & { count: number };
 type PoseWorkspaceDraft = { settings: PoseGenerationSettings; pool: readonly PoseEntry[] } & (
   | { version: 1; person: StoredPicture | null }
   | { version: 2; people: unknown }
-  | { version: 3; model: unknown; garments: unknown; batchId?: unknown; lastPress?: unknown; orders?: unknown }
+  | { version: 3; model: unknown; garments: unknown; orders?: unknown }
 );
 
 const mostPoses = 10_000;
@@ -68,7 +67,7 @@ async function readPoseDraft(stored: unknown, listPictures: ListPictures) {
     quantities: Object.fromEntries(garments.map(({ assetId, count }) => [assetId, count])),
     pool,
     settings,
-    ...lastPressOf(stored),
+    orders: storedPictures(stored.version === 3 ? stored.orders : undefined),
   };
   const messages = [
     kept.length < garments.length && '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复',
@@ -106,16 +105,6 @@ function picturesOf(stored: PoseWorkspaceDraft): { model: StoredPicture | null; 
   refuseUnless(areCounted(people), '旧人物图片草稿无法读取，请保留原数据');
   return { model: people[0] ?? null, garments: [] };
 }
-
-const lastPressOf = (stored: PoseWorkspaceDraft) => {
-  const { batchId, lastPress, orders } = stored.version === 3 ? stored : {};
-  const { batchId: lastId, order } = recordOrEmpty(lastPress);
-  return {
-    batchId: scalarText(batchId),
-    lastPress: { batchId: scalarText(lastId), order: scalarText(order) },
-    orders: storedPictures(orders),
-  };
-};
 
 const isPicture = (entry: unknown): entry is StoredPicture =>
   isRecord(entry) && typeof entry.assetId === 'string' && entry.assetId.trim() !== '' && typeof entry.name === 'string';

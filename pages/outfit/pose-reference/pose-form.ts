@@ -19,10 +19,6 @@ export interface PoseForm {
   quantities: Readonly<Record<string, number>>;
   pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
-  /** The batch of the last press, while the form is as it was then: the next one sends what that has left unsent. */
-  batchId: string;
-  /** With what it has ordered, in few characters. */
-  lastPress: { batchId: string; order: string };
   /** The last requests of each picture. */
   orders: KnownOrders;
 }
@@ -42,7 +38,5 @@ export const firstPoseForm: PoseForm = {
   quantities: {},
   pool: [],
   settings: poseGenerationDefaultSettings,
-  batchId: '',
-  lastPress: { batchId: '', order: '' },
   orders: {},
 };

@@ -37,6 +37,8 @@ export interface ReferencePicture {
 interface PoseTaskInput {
   id: string;
   batchId: string;
+  /** What the press has ordered: the same form goes on with what that has left. */
+  order: string;
   /** The place of the picture in its batch, from 0. */
   index: number;
   /** When the batch was made. */
@@ -116,6 +118,7 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
       poseGarmentAssetId: garment.localAssetId,
       poseGarmentName: garment.name,
       poseGarmentOutputNumber: String(garmentOutputNumber),
+      poseOrder: input.order,
       generationDraftKey: batchId,
     },
   });

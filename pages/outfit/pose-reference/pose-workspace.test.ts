@@ -260,6 +260,48 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'what a press of %s has left is to be had alone again after another press, but never without its piece of clothing',
+  async (model) => {
+    const { computer, ...first } = await openPage();
+    const { answers, sent, sentIds } = computer;
+    const { submit, submitOlder } = answers;
+    const endingWith = (answer: typeof submit) => (id: string) => {
+      first.stop();
+      return answer(id);
+    };
+    Object.assign(answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    await first.arrange([10, 1], { model });
+    await first.generate();
+    const rest = 11 - sent.length - sentIds.length;
+
+    const refuse = () => {
+      throw transportError('network_error', { neverLeft: true });
+    };
+    Object.assign(answers, { submit: refuse, submitOlder: refuse });
+    const later = await openPage(computer);
+    await later.passMinutes(1);
+    later.changeSettings({ prompt: '影棚' });
+    await later.generate();
+    later.changeSettings({ prompt: '自然光' });
+    const button = ({ form, readPending }: Pick<typeof later, 'form' | 'readPending'>) =>
+      submitButton(form(), readPending());
+    expect(button(later)).toEqual({ count: rest, label: `继续生成 · ${rest} 张`, warning: '' });
+
+    // With other poses he has had them all since.
+    Object.assign(answers, { submit, submitOlder });
+    later.changeSettings({ mode: 'sequence' });
+    await later.generate();
+    await later.passMinutes(1);
+    later.changeSettings({ mode: 'random' });
+    expect(button(later)).toMatchObject({ count: rest, warning: '其中已生成的会重做并重新扣点' });
+
+    later.stop();
+    computer.library.delete('衣服0');
+    expect(button(await openPage(computer))).toMatchObject({ label: '开始生成 · 1 张' });
+  },
+);
+
 test.each([
   ['a connection that breaks off', () => transportError('network_error', { neverLeft: true })],
   ['a new price', () => new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '')],

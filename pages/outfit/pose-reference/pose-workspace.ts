@@ -6,10 +6,9 @@ import { changedParameters } from '../outfit-models.ts';
 import { checkPictures, importPicture, type Material, mostMaterials } from '../workspace/materials.ts';
 import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { createTwoRoadWork } from '../workspace/two-road-work.ts';
-import { unsentOfBatch } from '../workspace/view-values.ts';
 import { buildPoseBatch, type ImportPose } from './build-batch.ts';
 import { allocatePoseReferences } from './draw-poses.ts';
-import { withBatch, withOrdered } from './ordered-pictures.ts';
+import { orderOf, unsentOf, withOrdered } from './ordered-pictures.ts';
 import { pieceNames, renamedRequest } from './piece-names.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
@@ -23,8 +22,7 @@ const unknownSettings = '请选择有效的模型、模式和 1–100 张图片'
 /** The work of the page 姿势参考生图: from the photos to the request of each picture. The roads do the rest. */
 export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose) {
   const work = createTwoRoadWork(setup, 'pose_generation', poseDraft, words);
-  const { during, form } = work;
-  const change = (make: (given: PoseForm) => PoseForm) => work.change((given) => withBatch(make(given)));
+  const { change, during, form } = work;
 
   /** Each picture is kept as soon as it is there. */
   function importMaterialFiles(files: readonly File[], isModel: boolean): Promise<void> {
@@ -38,7 +36,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         const asset = await importPicture(work.importAssets, file, type, '图片无法保存到本地资产库');
         assertWanted();
         const material: Material = { id: asset.id, assetId: asset.id, name: file.name, asset };
-        work.saveWorkspaceDraft(withBatch(isModel ? { ...form(), model: material } : withGarment(form(), material)));
+        work.saveWorkspaceDraft(isModel ? { ...form(), model: material } : withGarment(form(), material));
       }
       return '';
     });
@@ -46,7 +44,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
 
   async function generate(): Promise<void> {
     await during('batch', '', async () => {
-      const { model, garments, quantities, pool, settings, batchId: lastBatchId } = form();
+      const { model, garments, quantities, pool, settings } = form();
       const outputDir = work.outputDir();
       const wanted = garments.filter(({ id }) => (quantities[id] ?? 0) > 0);
       if (!model) throw new Refusal('请先上传模特图片');
@@ -56,7 +54,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
       refuseUnless(outputDir !== '' && work.canSave(), '请在桌面客户端选择保存目录后生成');
       work.assertOffered(settings);
       // Nothing new may start beside a list that can't be read.
-      const left = unsentOfBatch(work.readPending(), lastBatchId);
+      const left = unsentOf(form(), work.readPending());
       if (left.length > 0) {
         const names = pieceNames(work, wanted, outputDir);
         await work.sendLeft(
@@ -72,10 +70,10 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         ),
       );
       const batchId = makeClientRequestId('pose-generation-batch', work.session());
-      const batch = { batchId, model, pictures, pool, settings, outputDir };
+      const batch = { batchId, order: orderOf(form()), model, pictures, pool, settings, outputDir };
       const build = async (assertWanted: () => void) => {
         const requests = await buildPoseBatch(work, importPose, batch, assertWanted);
-        work.keepNoted(withOrdered(form(), batchId, requests));
+        work.keepNoted(withOrdered(form(), requests));
         return requests;
       };
       await work.send(settings.model, build, batchId);

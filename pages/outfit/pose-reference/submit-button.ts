@@ -1,5 +1,5 @@
-import { type PendingOfBoth, unsentOfBatch } from '../workspace/view-values.ts';
-import { remadePictures } from './ordered-pictures.ts';
+import type { PendingOfBoth } from '../workspace/view-values.ts';
+import { remadePictures, remadeWithRest, unsentOf } from './ordered-pictures.ts';
 import type { PoseForm } from './pose-form.ts';
 
 export const poseTotalOf = ({ garments, quantities }: Pick<PoseForm, 'garments' | 'quantities'>): number =>
@@ -7,8 +7,10 @@ export const poseTotalOf = ({ garments, quantities }: Pick<PoseForm, 'garments' 
 
 /** What the main button says, how many pictures a press pays for, and what the seller has to know before. */
 export function submitButton(form: PoseForm, pending: PendingOfBoth) {
-  const left = unsentOfBatch(pending, form.batchId).length;
-  if (left > 0) return { count: left, label: `继续生成 · ${left} 张`, warning: '' };
+  const left = unsentOf(form, pending);
+  if (left.length > 0) {
+    return { count: left.length, label: `继续生成 · ${left.length} 张`, warning: remadeWithRest(form, left) };
+  }
   const count = poseTotalOf(form);
   const isArranged = form.model && form.garments.length > 0;
   const label = isArranged ? `开始生成 · ${count} 张` : '添加模特和服装后开始生成';

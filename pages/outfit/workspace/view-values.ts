@@ -1,13 +1,9 @@
-import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { OutfitLegacyPendingRequest } from '../older-road/pending-outfit.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
 import type { TwoRoadView } from './two-road-view.ts';
 
 export type PendingOfBoth = readonly (PendingImageRequest | OutfitLegacyPendingRequest)[];
-
-/** Nothing goes on with these before the next press. */
-export const unsentOfBatch = (pending: PendingOfBoth, batchId: string) =>
-  pending.filter((request) => request.generationBatchId === batchId && isUnsent(request));
 
 /** What both pages show of their work. */
 export function sharedValues<Form extends { settings: OutfitParameters }>(view: TwoRoadView<Form>) {
