@@ -115,8 +115,9 @@ export function useImageOrders(
     const { pending, busy, capability } = workflow;
     const rest = busy ? [] : unsentOfDraft(pending, draftKey);
     const isUnfinished = rest.length > 0;
-    const sentText = sentDraftText(pending, draftKey, task);
-    return { rest, isUnfinished, sentText, isOpen: !sentText && (isUnfinished || isTierOpen(capability, tier)) };
+    // What never left goes on, whatever has become of the others. Nothing new is made beside them.
+    const sentText = isUnfinished ? '' : sentDraftText(pending, draftKey, task);
+    return { rest, isUnfinished, sentText, isOpen: isUnfinished || (!sentText && isTierOpen(capability, tier)) };
   }
 
   const changing =

@@ -76,7 +76,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   const left = busy ? [] : leftOfForm(pending, draftKey);
   useStore(work.lastOrders.known);
   const warning = busy || left.length > 0 ? '' : warningBefore(work.lastOrders, contents);
-  const isUnfinished = !busy && unsentOfDraft(pending, draftKey).length > 0;
+  const unsentCount = busy ? 0 : unsentOfDraft(pending, draftKey).length;
 
   return (
     <WorkPage
@@ -104,7 +104,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           countOptions={imageCountChoices}
           onCountChange={changing(setCount)}
           showEstimatedPoints={false}
-          submitLabel={isUnfinished ? '继续生成' : '立即生成图片'}
+          submitLabel={unsentCount > 0 ? '继续生成' : '立即生成图片'}
           disabled={!session?.access_token}
           loading={busy}
           submitDisabled={error !== '' || (!isOpen(choice, capability) && left.length === 0)}
@@ -125,7 +125,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           }
           footerSlot={
             <p className="hint">
-              <PriceText>{priceNote(choice, count)}</PriceText>
+              <PriceText>{priceNote(choice, unsentCount || count)}</PriceText>
             </p>
           }
           onSubmit={(form, pictures) => void work.submitImageRequest({ form, images: pictures })}

@@ -87,14 +87,15 @@ export function createNewerRun(work: PageWorkBase) {
     }
     const draftKey = formSignature(submission);
     const left = leftOfForm(workflow.view().pending, draftKey);
-    const open = left.find(mayHaveLeft) ?? left.find(isPriceChanged);
+    // What never left goes first, whatever has become of the others.
+    const unsent = left.filter(isUnsent);
+    const open = unsent.length === 0 && left.find(mayHaveLeft);
     if (open) {
       work.select(open);
-      if (isPriceChanged(open)) work.show(`${priceChangedText}；请取消未提交请求后重新生成`, true);
-      else work.show(openOrderText(sentText, [open], work.clock.now()), false, { fields: 'all' });
+      work.show(openOrderText(sentText, [open], work.clock.now()), false, { fields: 'all' });
       return;
     }
-    batchId = left[0]?.generationBatchId ?? '';
+    batchId = unsent[0]?.generationBatchId ?? '';
     // While the service is asked, the seller may choose the folder of the next product.
     const outputDir = work.outputDir();
     await beginQuote(() => build(submission, draftKey, outputDir), { draftKey, mayRepeat: true });
@@ -148,8 +149,6 @@ function wordsFor({ state, task, message = '' }: ImageRequestEvent, isBusy: bool
   if (state === 'storage_blocked') return isBusy ? '任务已受理，正在恢复连接' : '本地记录暂时无法保存';
   return task.details?.generationProtocolError ? '任务状态异常，请联系支持' : reason || '正在恢复连接';
 }
-
-const isPriceChanged = ({ generationSubmissionState: state }: PendingImageRequest) => state === 'quote_changed';
 
 /** Requests of a form that the service hasn't taken as far as the page knows. */
 export function leftOfForm(pending: readonly PendingImageRequest[], draftKey: string): PendingImageRequest[] {

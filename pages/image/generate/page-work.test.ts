@@ -669,6 +669,33 @@ test.each(['rejected', 'not_found'])(
   },
 );
 
+test.each(['a new price', 'a full store'])(
+  'Ombrix3.5: what %s has kept back is sent by the next press, alone, also where the reply to another got lost',
+  async (what) => {
+    const page = imagePage();
+    const work = page.open();
+    const { submit } = page.answers;
+    page.answers.submit = () => {
+      if (what === 'a full store') page.storage.room = 0;
+      else if (page.sentIds.length > 1) throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+      throw transportError('network_error');
+    };
+    page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 3 }));
+    const [lost, ...others] = page.tasks().map(({ id }) => id);
+    page.storage.room = 5_000_000;
+    page.answers.submit = submit;
+    page.sentIds.length = 0;
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 3 }));
+    await page.pass(3_000);
+    expect([page.sentIds, page.ledger().map(({ id }) => id)]).toEqual([others, [lost]]);
+
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 3 }));
+    expect(page.sentIds).toEqual(others);
+    expect(work.view.getState().message).toBe('这份图片任务正在处理，结果会自动更新');
+  },
+);
+
 test('Ombrix3.5: a new price charges nothing, and the request can be given up', async () => {
   const page = imagePage();
   const work = page.open();
@@ -679,8 +706,8 @@ test('Ombrix3.5: a new price charges nothing, and the request can be given up', 
   const refused = ['报价变化', '服务端价格已更新，本项未提交'];
   expect(page.tasks().map(fields('status', 'message'))).toEqual([refused, refused]);
   await work.submitImageRequest(submission('image_gpt_2_5', { count: 2 }));
-  expect(page.sentIds).toHaveLength(2);
-  expect(work.view.getState().message).toBe('服务端价格已更新，本项未提交；请取消未提交请求后重新生成');
+  expect([page.sentIds.length, new Set(page.sentIds).size]).toEqual([4, 2]);
+  expect(work.view.getState().message).toBe('服务端价格已更新，本项未提交');
 
   await work.cancelUnsubmittedRequests();
   expect(page.tasks().map(fields('status'))).toEqual([['已取消生成'], ['已取消生成']]);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, savingPages } from './order-pages.fixture.ts';
 import { open, quit, shop } from './shop.fixture.tsx';
 
@@ -14,26 +15,56 @@ const cases = pages.map((id): [PageId, OrderPage] => {
   return [id, orderPage];
 });
 
-test.each(cases)(
-  '%s: what a new price has kept back isn’t said to be in work, beside what is and after a restart',
-  async (id, { fill, model, button }) => {
-    // That page orders one picture at a time.
-    const isSingle = id === 'buyer_show';
-    const counts = () =>
-      page
-        .getByText(/个任务/)
-        .elements()
-        .map(({ textContent }) => textContent);
-    const inWork = id === 'multi_image' ? '1 个任务处理中，结果会自动更新' : '1 个任务处理中';
-    const wanted = [...(isSingle ? [] : [inWork]), '1 个任务未提交、未扣点'];
-    open(id);
-    await fill();
-    if (model) await page.getByLabelText(/模型$/).selectOptions(model);
-    shop.ends = isSingle ? ['repriced'] : ['lost', 'repriced'];
-    await page.getByRole('button', { name: button }).click();
-    await expect.poll(counts).toEqual(wanted);
+async function fillIn({ fill, model }: OrderPage): Promise<void> {
+  await fill();
+  if (model) await page.getByLabelText(/模型$/).selectOptions(model);
+}
+
+/** Of two things the first gets lost on its way, and a new price keeps the second back. One page orders a single one. */
+async function orderOverBadLine(id: PageId, orderPage: OrderPage): Promise<void> {
+  open(id);
+  await fillIn(orderPage);
+  shop.ends = id === 'buyer_show' ? ['repriced'] : ['lost', 'repriced'];
+  await page.getByRole('button', { name: orderPage.button }).click();
+  await expect.element(page.getByText('1 个任务未提交、未扣点')).toBeVisible();
+}
+
+test.each(cases)('%s: what was never sent isn’t said to be in work, also after a restart', async (id, orderPage) => {
+  const inWork = () =>
+    page
+      .getByText(/个任务处理中/)
+      .elements()
+      .map(({ textContent }) => textContent);
+  const lost = id === 'multi_image' ? '1 个任务处理中，结果会自动更新' : '1 个任务处理中';
+  const wanted = id === 'buyer_show' ? [] : [lost];
+  await orderOverBadLine(id, orderPage);
+  await expect.poll(inWork).toEqual(wanted);
+  quit();
+  open(id);
+  await expect.element(page.getByText('1 个任务未提交、未扣点')).toBeVisible();
+  await expect.poll(inWork).toEqual(wanted);
+});
+
+/** These order nothing new while anything of the same form is open. */
+const barredPages: readonly PageId[] = ['white', 'sku_image', 'hot_clone', 'buyer_show'];
+
+// To 图片生成 no photo is the same after a restart.
+test.each(cases.filter(([id]) => id !== 'multi_image'))(
+  '%s: what was never sent is sent after a restart, and what may have arrived never again',
+  async (id, orderPage) => {
+    const received = () => shop.received.map((body) => body.client_request_id);
+    await orderOverBadLine(id, orderPage);
     quit();
     open(id);
-    await expect.poll(counts).toEqual(wanted);
+    const before = received();
+    const left = before.slice(-1);
+    await fillIn(orderPage);
+    shop.ends = ['running'];
+    pressElsewhere();
+    await page.getByRole('button', { name: /^继续生成/ }).click();
+    await expect.poll(() => shop.charges).toEqual(left);
+    expect(received()).toEqual([...before, ...left]);
+    const next = page.getByRole('button', { name: orderPage.button });
+    if (barredPages.includes(id)) await expect.element(next).toBeDisabled();
   },
 );

@@ -163,20 +163,21 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     return operate(async () => {
       const isOfDraft = ({ details }: PendingImageRequest) => !draftKey || details?.generationDraftKey === draftKey;
       const ledger = run.readLedger();
-      const isUnderWay = (request: PendingImageRequest) =>
-        isOfDraft(request) && mayHaveLeft(request) && !(mayRepeat && request.taskId);
-      refuseUnless(!draftKey || !ledger.some(isUnderWay), '这份任务正在处理，结果会自动更新');
       // They lie where the page saves by now.
       const unsent = unsentOfDraft(ledger, draftKey).map((request) => ({
         ...request,
         outputDir: shownFolderOf(request) || request.outputDir,
       }));
+      const buildsAnew = run.pendingWorkflow.page === 'outfit_batch' || unsent.length === 0;
+      const isUnderWay = (request: PendingImageRequest) =>
+        isOfDraft(request) && mayHaveLeft(request) && !(mayRepeat && request.taskId);
+      // What never left goes on, whatever has become of the others.
+      refuseUnless(!buildsAnew || !draftKey || !ledger.some(isUnderWay), '这份任务正在处理，结果会自动更新');
       isPreparing = true;
       const { draftRevisionRef } = run.options();
       const draftRevision = draftRevisionRef.current;
       refuseUnless(await refreshCapability(), '服务端能力不可用，尚未提交生成');
 
-      const buildsAnew = run.pendingWorkflow.page === 'outfit_batch' || unsent.length === 0;
       const requests = buildsAnew ? await build() : unsent;
       run.assertCurrent();
       const isUnchanged = requests.every(isOfDraft) && draftRevisionRef.current === draftRevision;
