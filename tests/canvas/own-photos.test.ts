@@ -168,7 +168,6 @@ test.each<[what: string, work: () => Promise<unknown>]>([
       lossOf = (method) => (method === 'createCanvasEdge' ? 'reply' : undefined);
       await generateNow();
       lossOf = () => undefined;
-      void canvas.reload();
     },
   ],
 ])('a photo %s feeds the film and no longer waits in its composer', async (_what, work) => {

@@ -70,6 +70,9 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
     if (nodes !== before.nodes || edges !== before.edges) showLinked();
   });
 
+  /** For use inside a turn. The answer to a line may have got lost. */
+  const readLostLines = async () => void (document.isWanted() && (await document.nextChange().catch(() => {})));
+
   return {
     linkedIds,
 
@@ -109,7 +112,11 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
         if (!own.isSaved) throw new Error('参考图保存失败，尚未生成');
         own.card = document.heldNode(id) ?? own.card;
       }
-      if (!(await changes.addEdge(id, node.id, 'reference'))) throw new Error('参考图关联失败，尚未生成');
+      if (!(await changes.addEdge(id, node.id, 'reference'))) {
+        // The next press finds what has become of the line.
+        await document.turn(readLostLines);
+        throw new Error('参考图关联失败，尚未生成');
+      }
       showLinked();
     },
 
