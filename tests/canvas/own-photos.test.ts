@@ -229,6 +229,26 @@ test('whoever turns to the other market while his photo is uploaded gets his fil
   expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
 });
 
+test.each<[does: string, takeBack: () => unknown]>([
+  ['takes back', () => canvas.undoCanvas()],
+  [
+    'takes back, and that a reading of the canvas shows again,',
+    () => Promise.all([canvas.undoCanvas(), canvas.reload()]),
+  ],
+  ['deletes', () => canvas.removeNode(film)],
+])('a new card that the seller %s while his photo is uploaded takes neither photo nor run', async (_does, takeBack) => {
+  canvas.takeUndoSnapshot();
+  film = (await line.open(canvas.addNode('video', { x: 0, y: 900 })))?.id ?? '';
+  addPhoto();
+  void generate(canvas, film);
+  const isDone = takeBack();
+  arrive();
+  await line.letAllGo();
+  await isDone;
+  const photos = row()?.nodes.filter(({ current_payload: payload }) => payload?.download_url === addressOf('own.png'));
+  expect([paid(), photos]).toEqual([[], []]);
+});
+
 const settings = { durationSeconds: 5, aspectRatio: '16:9', resolution: '1080p', generateAudio: false };
 
 /** At work, always the same for a seed, until he presses 生成. */

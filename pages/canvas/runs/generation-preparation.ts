@@ -66,6 +66,11 @@ export function createGenerationPreparation(parts: PreparationParts) {
     };
   }
 
+  /** Undo has taken the card back, and a reading of the canvas has shown it again. */
+  function checkNotTakenBack(nodeId: string, setbackSince: SetbackSince): void {
+    if (setbackSince('content', nodeId) === unsavedChange) throw new Error(unsavedChange);
+  }
+
   /** Of the cards that feed this one. They take their turns at once. */
   const saveTexts = (nodeId: string) =>
     Promise.all(feedingIds(state.getState(), nodeId).map((id) => changes.unsavedTexts.get(id)?.()));
@@ -86,6 +91,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const isHidden = (id: string) => document.isHeld(id) && !document.nodeOf(id);
     void saveTexts(nodeId);
     return sender.send(nodeId, () => {
+      checkNotTakenBack(nodeId, setbackSince);
       const node = document.nodeOf(nodeId);
       const spec = node && derivativeSpecOf(node);
       const sourceIds = spec ? sourceIdsOf(spec) : feedingIds(state.getState(), nodeId);
@@ -162,8 +168,13 @@ export function createGenerationPreparation(parts: PreparationParts) {
     settingsOf(node);
     for (const reference of references) await ownPictures.upload(node.id, reference, form.model);
     for (const [position, reference] of references.entries()) {
-      if (!document.isOpen()) return undefined;
-      await ownPictures.link(node, reference, position);
+      for (const step of [ownPictures.place, ownPictures.join]) {
+        // The card may be on its way out.
+        await document.turn(async () => {});
+        if (!document.isOpen() || !document.nodeOf(node.id)) return undefined;
+        checkNotTakenBack(node.id, setbackSince);
+        await step(node, reference, position);
+      }
     }
     return send(node.id, setbackSince, (now) => {
       if (!isFedAsPressed()) throw new Error(changedSincePress);

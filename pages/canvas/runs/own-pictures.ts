@@ -90,7 +90,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
     },
 
     /** A picture whose card has gone since the last attempt, or shows something else by now, gets another one. */
-    async link(node: CanvasNode, reference: Reference, position: number): Promise<void> {
+    async place(node: CanvasNode, reference: Reference, position: number): Promise<void> {
       const own = known(node.id, reference);
       if (!own) return;
       const { url, assetId, file } = own;
@@ -112,7 +112,12 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
         if (!own.isSaved) throw new Error('参考图保存失败，尚未生成');
         own.card = document.heldNode(id) ?? own.card;
       }
-      if (!(await changes.addEdge(id, node.id, 'reference'))) {
+    },
+
+    async join(node: CanvasNode, reference: Reference): Promise<void> {
+      const { card } = known(node.id, reference) ?? {};
+      if (!card) return;
+      if (!(await changes.addEdge(card.id, node.id, 'reference'))) {
         // The next press finds what has become of the line.
         await document.turn(readLostLines);
         throw new Error('参考图关联失败，尚未生成');
