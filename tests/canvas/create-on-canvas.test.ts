@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 import { CanvasPage } from './canvas-page.ts';
 
 let service: Service;
@@ -129,4 +130,52 @@ test('keys that delete and undo act on the canvas only where it can be seen', as
   await canvas.select('主图');
   await page.keyboard.press('Delete');
   await expect.poll(kept).toEqual([1, 0]);
+});
+
+test('while his own photo is on its way, the seller still decides what is paid for', async () => {
+  const canvas = new CanvasPage(await launchProgram({ service }));
+  const { page } = canvas;
+  const { charges, tasks, canvases } = service.state.records;
+  const charged = charges.length;
+  const says = (text: string) => page.getByRole('alert').getByText(text).waitFor();
+  const run = () => canvas.tool('运行').click();
+  /** What is done once the photo lies with the service and the program doesn't know yet. */
+  async function runAnd(work: () => Promise<unknown>): Promise<void> {
+    service.faults.order({ path: 'upload/complete', kind: 'hold-reply' });
+    await run();
+    await until(() => service.faults.list().length === 0);
+    await work();
+    service.faults.release();
+  }
+  await canvas.enter();
+  await canvas.create('自己的照片');
+  for (const title of ['主图', '海报']) await canvas.addMedia('图片', title);
+  await page.getByRole('button', { name: '整理视图' }).click();
+
+  await canvas.instruct('主图', '薄荷绿纸背景', 'shoe-white.jpg');
+  await runAnd(() => page.getByRole('button', { name: '移除shoe-white.jpg' }).click());
+  await says('使用的素材、文字或连线刚有改动，尚未生成，请确认后再生成');
+  expect(charges).toHaveLength(charged);
+  await run();
+  await canvas.card('主图').locator('img').first().waitFor();
+  expect(tasks.at(-1)?.body.references).toEqual([]);
+
+  await canvas.instruct('海报', '换成晨光', 'shoe-white.jpg');
+  service.faults.order({ path: '/edges', method: 'POST', kind: 'drop-reply' });
+  await run();
+  await says('参考图关联失败，尚未生成');
+  await run();
+  await canvas.card('海报').locator('img').first().waitFor();
+  expect([charges.length - charged, tasks.at(-1)?.body.references]).toEqual([2, [expect.any(String)]]);
+
+  await canvas.leave();
+  await canvas.create('多余的卡片');
+  await canvas.addMedia('图片', '多余');
+  await canvas.instruct('多余', '换成晚霞', 'shoe-white.jpg');
+  await runAnd(async () => {
+    await canvas.unselect();
+    while (await canvas.card('多余').isVisible()) await page.keyboard.press('Control+z');
+  });
+  await canvas.addText('文案', '薄荷绿背景');
+  expect([charges.length - charged, canvases?.at(-1)?.nodes.map(({ title }) => title)]).toEqual([2, ['多余', '文案']]);
 });

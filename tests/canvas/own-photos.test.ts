@@ -229,6 +229,30 @@ test('whoever turns to the other market while his photo is uploaded gets his fil
   expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
 });
 
+test.each<[when: string, loss: Loss]>([
+  ['', undefined],
+  [', also when the answer to its line gets lost', 'reply'],
+])(
+  'whoever takes his photo out while its tag shows pays for nothing, and next for a film without it%s',
+  async (_when, loss) => {
+    for (let replies = 0; ; replies += 1) {
+      await openCanvas();
+      lossOf = (method) => (method === 'createCanvasEdge' ? loss : undefined);
+      addPhoto();
+      void generate(canvas, film);
+      arrive();
+      await line.settle();
+      for (let left = replies; left > 0; left -= 1) await line.letGo();
+      if (waiting().length === 0) break;
+      canvas.removeDraftImage(film, 'own');
+      await line.letAllGo();
+      expect([replies, paid(), noticeOf(canvas), feeding()]).toEqual([replies, [], changed, ['红色杯子']]);
+      await generateNow();
+      expect([replies, paid()]).toEqual([replies, [['红色杯子']]]);
+    }
+  },
+);
+
 test.each<[does: string, takeBack: () => unknown]>([
   ['takes back', () => canvas.undoCanvas()],
   [
@@ -315,7 +339,7 @@ async function workUntilPress(seed: number) {
   }
   await work(1 + random() * 8);
   comeBack();
-  return { random, work, others, story };
+  return { random, work, others, changes, story };
 }
 
 async function playSeller(seed: number): Promise<void> {
@@ -324,9 +348,16 @@ async function playSeller(seed: number): Promise<void> {
   await line.letAllGo();
   const fed = feeding();
 
-  const { random, work, others, story } = await workUntilPress(seed);
+  const { random, work, others, changes, story } = await workUntilPress(seed);
   const before = story.length;
-  const own = random() < 0.7 ? [addressOf('own.png')] : [];
+  let own = random() < 0.7 ? [addressOf('own.png')] : [];
+  let isTakenOut = false;
+  function takeOut(): void {
+    if (paid().length > 0 || waiting().length === 0) return;
+    canvas.removeDraftImage(film, 'own');
+    [own, isTakenOut] = [[], true];
+    story.push('    He has taken his photo out');
+  }
   if (own.length > 0) addPhoto();
   // A double click.
   for (const _ of 'ab') void generate(canvas, film);
@@ -336,7 +367,7 @@ async function playSeller(seed: number): Promise<void> {
     story.push(`    The reply to ${method} is lost`);
     return 'reply';
   };
-  const hands = random() < 0.4 ? others : undefined;
+  const hands = random() < 0.4 ? others : { ...others, ...changes, takeOut };
   await work(random() * 8, hands);
   arrive();
   story.push('His photo has arrived');
@@ -349,11 +380,14 @@ async function playSeller(seed: number): Promise<void> {
   const has = (what: string) => story.slice(before).some((one) => one.endsWith(what));
   const hasChanged = has('meanwhile') || has('afterwards');
   const isDisturbed = has('useOtherMarket') || has('is lost') || isRestarting;
-  if (paid().length > 0 || !(hasChanged || isDisturbed)) expect(paid(), told).toEqual([[...fed, ...own].toSorted()]);
+  if (isTakenOut) expect(paid(), told).toEqual([]);
+  else if (paid().length > 0 || !(hasChanged || isDisturbed)) {
+    expect(paid(), told).toEqual([[...fed, ...own].toSorted()]);
+  }
   if (paid().length > 0 || has('afterwards') || isRestarting) return;
   void canvas.reload();
   await line.letAllGo();
-  const ofHis = (sources: readonly string[]) => sources.filter((source) => own.includes(source));
+  const ofHis = (sources: readonly string[]) => sources.filter((source) => source === addressOf('own.png'));
   expect([...ofHis(feeding()), ...waiting()].toSorted(), told).toEqual(own);
   await generateNow();
   expect(paid().map(ofHis), `${told}${noticeOf(canvas)}\n`).toEqual([own]);

@@ -166,17 +166,22 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const refusalOf = watchSources(setbackSince);
     for (const { id } of upstreamNodes(state.getState(), node.id)) if (refusalOf(id)) throw new Error(refusalOf(id));
     settingsOf(node);
-    for (const reference of references) await ownPictures.upload(node.id, reference, form.model);
+    for (const reference of references) {
+      await ownPictures.upload(node.id, reference, form.model);
+      ownPictures.checkKept(references);
+    }
     for (const [position, reference] of references.entries()) {
       for (const step of [ownPictures.place, ownPictures.join]) {
         // The card may be on its way out.
         await document.turn(async () => {});
         if (!document.isOpen() || !document.nodeOf(node.id)) return undefined;
         checkNotTakenBack(node.id, setbackSince);
+        ownPictures.checkKept(references);
         await step(node, reference, position);
       }
     }
     return send(node.id, setbackSince, (now) => {
+      ownPictures.checkKept(references);
       if (!isFedAsPressed()) throw new Error(changedSincePress);
       return settingsOf(now);
     });
@@ -205,13 +210,18 @@ export function createGenerationPreparation(parts: PreparationParts) {
   return {
     routesOf,
     watchSources,
+    takeOut: ownPictures.takeOut,
 
     submitGeneration(nodeId: string, form: CanvasGenerationForm, references: readonly Reference[]) {
       const setbackSince = document.setbacks.watch();
       return submit(
         nodeId,
         '生成准备失败，尚未提交任务',
-        (node) => prepareAndSend(node, form, references, setbackSince),
+        (node) =>
+          prepareAndSend(node, form, references, setbackSince).catch((cause) => {
+            ownPictures.checkKept(references);
+            throw cause;
+          }),
         (node) => ownPictures.takeBack(node.id, references),
       );
     },

@@ -1,9 +1,10 @@
 import type { Fields } from '../../core/base/read-first.ts';
-import type { CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasEdge, CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { feedingIds, isSame } from '../document/document-state.ts';
 import { feedsAsBefore } from '../document/node-reading.ts';
+import { changedSincePress } from '../document/setbacks.ts';
 import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { workflowImageModel } from '../settings/spec-options.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
@@ -33,6 +34,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
   /** By the ids of the cards that they are for, and their own. */
   const prepared = new Map<string, Map<string, PreparedReference>>();
   const known = (nodeId: string, { id }: Reference) => prepared.get(nodeId)?.get(id);
+  const takenOut = new WeakSet<Reference>();
 
   const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
 
@@ -75,6 +77,24 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
 
   return {
     linkedIds,
+
+    /** The seller doesn't want it. A line that is just being drawn for it goes again, or the next press would pay for it. */
+    takeOut(nodeId: string, reference: Reference): void {
+      takenOut.add(reference);
+      const { card } = known(nodeId, reference) ?? {};
+      if (!card) return;
+      void document.turn(async () => {
+        await readLostLines();
+        const isOfCard = (edge: CanvasEdge) => edge.source_node_id === card.id && edge.target_node_id === nodeId;
+        const line = state.getState().edges.find(isOfCard);
+        if (line) await document.tryTwice(() => changes.inTurn.removeEdge(line.id));
+      });
+    },
+
+    /** Fails when the seller has taken one of them out since the press. */
+    checkKept(references: readonly Reference[]): void {
+      if (references.some((reference) => takenOut.has(reference))) throw new Error(changedSincePress);
+    },
 
     async upload(nodeId: string, reference: Reference, model: string): Promise<void> {
       const { file } = reference;

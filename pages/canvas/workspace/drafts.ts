@@ -104,7 +104,11 @@ export function createDrafts({ store, document, changes, preparation, prompts, s
     runRefusal,
     submitGeneration,
 
-    removeDraftImage: (nodeId, imageId) => dropImages(nodeId, ({ id }) => id === imageId),
+    removeDraftImage(nodeId, imageId) {
+      const image = store.getState().drafts[keyOf(nodeId)]?.images.find(({ id }) => id === imageId);
+      if (image) preparation.takeOut(nodeId, image);
+      dropImages(nodeId, (other) => other === image);
+    },
 
     addReferenceImages(picked) {
       const files = acceptedImageFiles(picked, 'image/*');
