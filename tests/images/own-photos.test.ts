@@ -1,4 +1,4 @@
-import { copyFileSync, renameSync } from 'node:fs';
+import { copyFileSync, renameSync, utimesSync } from 'node:fs';
 import path from 'node:path';
 import type { Locator } from 'playwright';
 import sharp from 'sharp';
@@ -118,5 +118,31 @@ test('动作迁移 names the film that was moved', async () => {
   await video.press('立即生成视频');
   await page.getByText('文件已被移动或修改，请重新选择：跳舞.mp4').first().waitFor();
   expect(charges()).toBe(0);
+  await program.closeWindow();
+});
+
+test('视频生成 orders a photo again that was moved since, but none that was retouched', async () => {
+  const program = await launchProgram({ service });
+  const video = new VideoPage(program);
+  const { page } = video;
+  await video.signIn();
+  await video.open('视频生成');
+  const [photo = ''] = await photosOf(program, '3.jpg');
+  await pick(page.getByLabel('添加参考图', { exact: true }), photo);
+  await page.getByLabel('提示词').fill('绕手冲壶一圈');
+  const order = () => video.press('立即生成视频');
+  await order();
+  await expect.poll(charges).toBe(1);
+  renameSync(photo, `${photo}.bak`);
+  await order();
+  await expect.poll(charges).toBe(2);
+
+  renameSync(`${photo}.bak`, photo);
+  const later = new Date(Date.now() + 60_000);
+  utimesSync(photo, later, later);
+  await order();
+  await page.getByText('文件已被移动或修改，请重新选择：3.jpg').first().waitFor();
+  await video.shell.picture('video-retouched');
+  expect([charges(), uploads()]).toEqual([2, ['3.jpg image/jpeg']]);
   await program.closeWindow();
 });

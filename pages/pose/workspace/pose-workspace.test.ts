@@ -515,6 +515,21 @@ describe('while another page shows', () => {
   });
 });
 
+it.each([
+  ['moved is ordered again', 'NotFoundError', undefined, 2],
+  ['changed is not', 'NotReadableError', '文件已被移动或修改，请重新选择：a.png', 1],
+])('a photo that the service has and that was %s', async (_what, reason, said, orders) => {
+  const work = await open();
+  const model = photo();
+  work.changeCustomerImages([model]);
+  await choose(work, 't1');
+  await work.submitPoseChange();
+  await settled();
+  Object.assign(model.file, movedFile('', '', reason));
+  await work.submitPoseChange();
+  expect([work.shown().notice?.text, page.sent.poses.length, page.sent.photos]).toEqual([said, orders, ['a.png']]);
+});
+
 it('a picture that can not be opened is named, and nothing is uploaded or paid for it', async () => {
   const work = await open();
   work.changeCustomerImages([photo(broken)]);

@@ -1,5 +1,6 @@
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
+import { refuseChangedFile } from '../../core/api/uploads/moved-file.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { refuseUnreadablePictures } from '../../core/tasks/uploads/unreadable-pictures.ts';
@@ -104,8 +105,13 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
   async function uploadedPhoto(isCurrent: () => boolean): Promise<string> {
     const { customerAssetId: known, customerImages } = view.getState();
     const file = customerImages[0]?.file;
-    if (!file || known) return known;
     const goOn = () => refuseUnless(isCurrent(), interruptedText());
+    if (!file) return known;
+    if (known) {
+      await refuseChangedFile(file);
+      goOn();
+      return known;
+    }
     view.setState({ uploadingCustomer: true });
     try {
       await refuseUnreadablePictures([file]);

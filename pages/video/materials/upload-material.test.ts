@@ -24,6 +24,26 @@ test.each([
 });
 
 test.each([
+  ['moved, it is ordered as it is there', 'NotFoundError', '', ['走秀.mp4', '转身.mp4']],
+  ['changed, nothing else is sent', 'NotReadableError', '文件已被移动或修改，请重新选择：走秀.mp4', ['走秀.mp4']],
+])('when a film that the service has was %s', async (_, reason, said, arrived) => {
+  const names: string[] = [];
+  const client = {
+    fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+    async uploadViaServer(_address: string, { name }: File) {
+      names.push(name);
+      return { url: `https://media.example/${name}` };
+    },
+  } as unknown as ApiClient;
+  const filmOf = (name: string) => ({ id: name, kind: 'video', name, file: new File(['x'], name) }) as const;
+  const [film, other] = [filmOf('走秀.mp4'), filmOf('转身.mp4')];
+  await uploadMaterials(client, [film]);
+  Object.assign(film.file, movedFile('', '', reason));
+  const outcome = await uploadMaterials(client, [other, film]).then(() => '', messageForSeller);
+  expect([outcome, names]).toEqual([said, arrived]);
+});
+
+test.each([
   ['素材格式不支持或文件内容不匹配：走秀.mkv', new File(['x'], '走秀.mkv')],
   ['文件已被移动或修改，请重新选择：走秀.mp4', movedFile('走秀.mp4')],
 ])('of several films the seller reads which one does not arrive: %s', async (said, file) => {

@@ -1,4 +1,5 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { refuseChangedFile } from '../../core/api/uploads/moved-file.ts';
 import { uploadMaterialFile } from '../../core/api/uploads/upload-material.ts';
 import { uploadNamed } from '../../core/api/uploads/upload-named.ts';
 import { idText } from '../../core/base/reply-readers.ts';
@@ -16,11 +17,14 @@ type Uploaded = Required<Pick<Material, 'url'>> & Pick<Material, 'assetId' | 'im
 const uploads = new WeakMap<ApiClient, WeakMap<File, Promise<Uploaded>>>();
 
 /** Brings all materials to the service, a few at a time. They come back in the same order, each with its address. */
-export function uploadMaterials<Item extends Material>(
+export async function uploadMaterials<Item extends Material>(
   client: ApiClient,
   materials: readonly Item[],
   onArrived?: (material: Item) => void,
 ): Promise<(Item & UploadedMaterial)[]> {
+  const known = materials.flatMap(({ file }) => (file && uploads.get(client)?.has(file) ? file : []));
+  // The others may take minutes.
+  await Promise.all(known.map(refuseChangedFile));
   return runWithConcurrency(materials, async (material) => {
     const { file, kind, url = '' } = material;
     const uploaded = file && (await uploadOnce(client, file, kind));

@@ -7,3 +7,11 @@ export async function refuseMovedFile(file: File): Promise<void> {
     throw new Refusal(`文件已被移动或修改，请重新选择：${file.name}`, { cause });
   });
 }
+
+/** For what the service has already: that shows a retouched file as it was. One that was only moved since still goes. */
+export async function refuseChangedFile(file: File): Promise<void> {
+  await refuseMovedFile(file).catch((refusal: unknown) => {
+    const { cause } = refusal as Refusal;
+    if (!(cause instanceof DOMException && cause.name === 'NotFoundError')) throw refusal;
+  });
+}
