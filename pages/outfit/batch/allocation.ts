@@ -1,3 +1,4 @@
+import { digest } from '../../core/base/digest.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { buildOutfitPairs, mostPairs, type OutfitPair, outfitPair, type PairingMode } from '../pairs.ts';
@@ -63,22 +64,29 @@ export function withAllQuantities(form: OutfitForm, count: number): OutfitForm {
   return recounted(form, { quantities: Object.fromEntries(form.garments.map(({ id }) => [id, count])) });
 }
 
-/** What the pairs follow from beside the counts. Only whoever wants no pose twice asks for the groups. */
-const basisOf = ({ garments, models, allocationBatchId, avoidDuplicatePoses, poseGroups }: OutfitForm) => [
-  garments,
-  models,
-  allocationBatchId,
-  avoidDuplicatePoses && poseGroups,
-];
+/** The pairs with what they follow from. Only whoever wants no pose twice asks for the groups. */
+function basisOf(form: OutfitForm): string {
+  const { garments, models, pairs, quantities, allocationBatchId, avoidDuplicatePoses, poseGroups } = form;
+  return digest(
+    JSON.stringify([
+      allocationBatchId,
+      pairs.map(({ id }) => id),
+      garments.map(({ id }) => [id, quantities[id]]),
+      models.map(({ id }) => [id, avoidDuplicatePoses && (poseGroups[id]?.group ?? '')]),
+    ]),
+  );
+}
 
-/** What was changed and changed back is again that for which the pairs were found: `allocated` has it. */
-export function withPairsAsBefore(form: OutfitForm, allocated: OutfitForm): OutfitForm {
-  const before = basisOf(allocated);
-  const isSame =
-    basisOf(form).every((part, place) => part === before[place]) &&
-    form.garments.every(({ id }) => form.quantities[id] === allocated.quantities[id]);
-  const { allocationDirty, allocationMode, allocationWarnings } = allocated;
-  return isSame ? { ...form, allocationDirty, allocationMode, allocationWarnings } : form;
+/** What was changed and changed back is again that for which the pairs were found. */
+export function withPairsAsBefore(before: OutfitForm, form: OutfitForm): OutfitForm {
+  if (!form.allocationDirty) return form;
+  const { allocationMode, allocationWarnings } = before;
+  const allocated = before.allocationDirty
+    ? before.allocated
+    : { basis: basisOf(before), allocationMode, allocationWarnings };
+  if (allocated?.basis !== basisOf(form)) return { ...form, allocated };
+  const { basis: _, ...found } = allocated;
+  return { ...form, ...found, allocationDirty: false };
 }
 
 export const withPoseAvoidance = (form: OutfitForm, avoidDuplicatePoses: boolean): OutfitForm =>

@@ -24,6 +24,7 @@ type Arrangement = Pick<
   | 'avoidDuplicatePoses'
   | 'poseGroups'
   | 'allocationDirty'
+  | 'allocated'
   | 'allocationMode'
   | 'allocationBatchId'
   | 'orderedBy'
@@ -97,6 +98,7 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
       }),
     ),
     allocationDirty: isDirty && !keepsOldPairs,
+    allocated: stored.allocated,
     allocationMode: stored.allocationMode ?? 'manual',
     allocationBatchId: stored.allocationBatchId ?? '',
     orderedBy: stored.orderedBy ?? modelsOf(keptPairs),

@@ -21,6 +21,8 @@ export interface OutfitForm {
   poseGroups: OutfitPoseGroups;
   /** The pairs are older than the counts. */
   allocationDirty: boolean;
+  /** While they are: what they were found for, in few characters, and how. */
+  allocated?: (Pick<OutfitForm, 'allocationMode' | 'allocationWarnings'> & { basis: string }) | undefined;
   /** `auto`: pairs follow from the counts. `manual`: they were set one by one, and the counts follow. */
   allocationMode: 'auto' | 'manual';
   /** What was made with this allocation isn't made again. */

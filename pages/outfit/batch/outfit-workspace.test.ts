@@ -224,6 +224,44 @@ test('a number that is typed and taken back leaves the pictures made', async () 
   expect(page.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
 });
 
+test('what is changed and taken back after a restart leaves the pictures made', async () => {
+  const { computer, ...first } = await openPage();
+  first.setAvoidDuplicatePoses(true);
+  await first.arrange(1, 2, 2);
+  await first.submit();
+  await first.passMinutes(1);
+  first.stop();
+  const [piece, model] = ['garment:衣服0', 'model:模特0'];
+  const other = assetOf('别人');
+  computer.library.set(other.id, other);
+  type Act = (page: Omit<typeof first, 'computer'>) => unknown;
+  const changes: [there: Act, back: Act][] = [
+    [(page) => page.setQuantity(piece, 12), (page) => page.setQuantity(piece, 2)],
+    [(page) => page.setAvoidDuplicatePoses(false), (page) => page.setAvoidDuplicatePoses(true)],
+    [(page) => page.setPoseGroup(model, '姿势 12'), (page) => page.setPoseGroup(model, '姿势 1')],
+    [(page) => page.addAssets('model', [other]), (page) => page.removeMaterial('model:别人')],
+  ];
+  for (const [there, back] of changes) {
+    const page = await openPage(computer);
+    expect(page.button().label).toBe('所选组合均已完成');
+    await there(page);
+    expect(page.button().label).toContain('开始生成');
+    page.stop();
+    const later = await openPage(computer);
+    await back(later);
+    expect(later.button().label).toBe('所选组合均已完成');
+    later.stop();
+  }
+
+  // A piece that was away has no pairs any more.
+  const last = await openPage(computer);
+  last.setQuantity(piece, 1);
+  last.removeMaterial(piece);
+  await last.addAssets('garment', [assetOf('衣服0')]);
+  last.setQuantity(piece, 2);
+  expect(last.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
+});
+
 test('what an earlier batch is still making when the next one leaves is not offered again afterwards', async () => {
   const page = await openPage();
   await page.arrange(1, 1, 1, { model: 'image_gpt' });

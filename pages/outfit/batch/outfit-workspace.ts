@@ -40,17 +40,12 @@ const words = { busy: '正在提交本批任务，请稍候', foreignTask: '任�
 /** The work of the page 批量换装: from the photos to the request of each pair. The roads do the rest. */
 export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPose) {
   const work = createTwoRoadWork(setup, 'outfit_batch', outfitDraft, words);
-  const { change, during, form } = work;
+  const { during, form } = work;
+  const change = (make: (given: OutfitForm) => OutfitForm) =>
+    work.change((given) => withPairsAsBefore(given, make(given)));
   /** By model; null where no pose could be recognised. Each photo is looked at once. */
   const signatures = new Map<string, OutfitPoseSignature | null>();
   let detection: AbortController | undefined;
-  /** The last form whose pairs were found for its counts and its switch. */
-  let allocated = form();
-  const recount = (make: (given: OutfitForm) => OutfitForm) =>
-    change((given) => {
-      if (!given.allocationDirty) allocated = given;
-      return withPairsAsBefore(make(given), allocated);
-    });
   const newBatchId = () => makeClientRequestId('outfit-batch', work.session());
 
   const listOf = (kind: MaterialKind) => (kind === 'garment' ? form().garments : form().models);
@@ -71,7 +66,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         refuseUnless(asset.kind === 'image', '批量换装只接受图片素材');
         const material: OutfitMaterial = { id: `${kind}:${asset.id}`, assetId: asset.id, name, asset };
         const isListed = listOf(kind).some(({ id }) => id === material.id);
-        if (!isListed) work.saveWorkspaceDraft(withMaterial(form(), kind, material));
+        if (!isListed) work.saveWorkspaceDraft(withPairsAsBefore(form(), withMaterial(form(), kind, material)));
       }
       return '素材已保存在本地，可选择配对；准备生成时才上传';
     });
@@ -190,9 +185,9 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       change((given) => withoutMaterial(given, id));
     },
 
-    setQuantity: (garmentId: string, count: number) => recount((given) => withQuantity(given, garmentId, count)),
-    setAllQuantities: (count: number) => recount((given) => withAllQuantities(given, count)),
-    setAvoidDuplicatePoses: (isOn: boolean) => recount((given) => withPoseAvoidance(given, isOn)),
+    setQuantity: (garmentId: string, count: number) => change((given) => withQuantity(given, garmentId, count)),
+    setAllQuantities: (count: number) => change((given) => withAllQuantities(given, count)),
+    setAvoidDuplicatePoses: (isOn: boolean) => change((given) => withPoseAvoidance(given, isOn)),
     setPoseGroup(modelId: string, text: string): void {
       // An emptied group is recognised anew.
       if (!text.trim()) signatures.delete(modelId);
