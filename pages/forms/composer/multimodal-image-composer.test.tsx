@@ -156,6 +156,14 @@ test('letters that an input method writes behind an "@" close the menu; it is ba
   expect(option.elements()).toEqual([]);
 });
 
+test('the menu goes with an "@" that is undone, and comes back with it', async () => {
+  show({ start: '把', externalImageRefs: [{ id: 'a', label: '鞋' }] });
+  await write('@{Control>}z{/Control}{Enter}放');
+  await expectPrompt('把\n放');
+  await userEvent.keyboard('@{Enter}{Control>}z{/Control}{Enter}');
+  await expectPrompt('把\n放 [参考图:鞋]');
+});
+
 test('the caret reaches every place beside references', async () => {
   show({ start: '一\n[鞋][鞋]二', externalImageRefs: [{ id: 'a', label: '鞋' }] });
   await write('{Home}甲{ArrowRight}乙{ArrowRight}丙');

@@ -164,6 +164,7 @@ export function PromptEditor(props: PromptEditorProps) {
     if (text === undefined) return;
     showPrompt(editor, text, images, rules, endOfChange(prompt, text));
     onChange(text);
+    mention.follow(editor);
   }
 
   return (
