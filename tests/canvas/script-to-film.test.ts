@@ -127,14 +127,21 @@ test('whoever looks through the models finds the length and the sound of his fil
   expect(cardOf(canvas, film).editor_state).toMatchObject(whole);
 });
 
-test('whoever has ordered a shorter film from one model gets none that is longer and dearer from the next', async () => {
-  await canvas.placeScript(film, scriptOf([]));
-  for (const model of ['video_minimax_h3', 'video_google_omni']) {
-    await pickModel(model);
-    expect(canvas.draftOf(cardOf(canvas, film)).payload.params.duration_seconds).toBe(10);
-    await canvas.runSelectedNode();
-  }
-});
+test.each([
+  ['', []],
+  [', also when the answer to his order gets lost', ['drop-reply']],
+] as const)(
+  'whoever has ordered a shorter film from one model gets none that is longer and dearer from the next%s',
+  async (_case, faults) => {
+    await canvas.placeScript(film, scriptOf([]));
+    for (const kind of faults) service.faults.order({ path: '/run', kind });
+    for (const model of ['video_minimax_h3', 'video_google_omni']) {
+      await pickModel(model);
+      expect(canvas.draftOf(cardOf(canvas, film)).payload.params.duration_seconds).toBe(10);
+      await canvas.runSelectedNode();
+    }
+  },
+);
 
 test.each<[string, string, string, Partial<ScriptSettings>, object]>([
   ['length and sound', 'video_minimax_h3', 'video_google_omni', { generateAudio: true }, { generate_audio: true }],
@@ -160,6 +167,19 @@ test.each<[string, string, string, Partial<ScriptSettings>, object]>([
   await pickModel(next);
   await canvas.runSelectedNode();
   expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, ...expected });
+});
+
+test('the next model begins from a script that came while an earlier film was being ordered', async () => {
+  await pickModel('video_minimax_h3');
+  await canvas.placeScript(film, scriptOf([]));
+  service.faults.order({ path: '/run', kind: 'hold-reply' });
+  const run = canvas.runSelectedNode();
+  await until(() => service.faults.list().length === 0);
+  const placing = canvas.placeScript(film, scriptOf([], { generateAudio: true }));
+  service.faults.release();
+  await Promise.all([run, placing]);
+  await pickModel('video_google_omni');
+  expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, generate_audio: true });
 });
 
 test('what the model can’t take is named and left out, also photos beside those that the card has', async () => {

@@ -82,10 +82,13 @@ export function createDrafts({ store, document, changes, preparation, prompts, s
   }
 
   const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
-    const isOrdered = await preparation.submitGeneration(nodeId, form, images);
+    const { wished } = store.getState().drafts[keyOf(nodeId)] ?? {};
+    const reply = await preparation.submitGeneration(nodeId, form, images);
     prompts.settle(nodeId);
     const draft = store.getState().drafts[keyOf(nodeId)];
-    if (isOrdered && draft?.wished) setDraft(nodeId, { ...draft, wished: undefined });
+    // Its answer may have got lost. A script that has come meanwhile is for the next film.
+    const isOrdered = reply || document.state.getState().recoveryNodeIds.has(document.currentId(nodeId));
+    if (isOrdered && wished && wished === draft?.wished) setDraft(nodeId, { ...draft, wished: undefined });
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
