@@ -229,15 +229,16 @@ test('whoever turns to the other market while his photo is uploaded gets his fil
   expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
 });
 
-test.each<[when: string, loss: Loss]>([
-  ['', undefined],
-  [', also when the answer to its line gets lost', 'reply'],
+test.each<[how: string, lostMethod?: string]>([
+  ['on a good line'],
+  ['also when the answer to the line of its card gets lost', 'createCanvasEdge'],
+  ['also when the answer to the removal of that gets lost', 'deleteCanvasEdge'],
 ])(
-  'whoever takes his photo out while its tag shows pays for nothing, and next for a film without it%s',
-  async (_when, loss) => {
+  'whoever takes his photo out while its tag shows pays for the next film only, made without it, %s',
+  async (_how, lostMethod) => {
     for (let replies = 0; ; replies += 1) {
       await openCanvas();
-      lossOf = (method) => (method === 'createCanvasEdge' ? loss : undefined);
+      lossOf = (method) => (method === lostMethod ? 'reply' : undefined);
       addPhoto();
       void generate(canvas, film);
       arrive();

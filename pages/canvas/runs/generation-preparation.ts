@@ -66,8 +66,10 @@ export function createGenerationPreparation(parts: PreparationParts) {
     };
   }
 
-  /** Undo has taken the card back, and a reading of the canvas has shown it again. */
-  function checkNotTakenBack(nodeId: string, setbackSince: SetbackSince): void {
+  /** Fails when the seller has taken back what he pressed for: one of his own pictures, or the card. */
+  function checkWanted(nodeId: string, setbackSince: SetbackSince, references: readonly Reference[]): void {
+    ownPictures.checkKept(references);
+    // Undo had hidden it, and a reading of the canvas has shown it again.
     if (setbackSince('content', nodeId) === unsavedChange) throw new Error(unsavedChange);
   }
 
@@ -83,6 +85,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     nodeId: string,
     setbackSince: SetbackSince,
     settingsOf: (node: CanvasNode) => Fields | undefined,
+    references: readonly Reference[] = [],
   ): Promise<RunReply | undefined> {
     const refusalOf = watchSources(setbackSince);
     const { nodeById: shown } = state.getState();
@@ -91,7 +94,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const isHidden = (id: string) => document.isHeld(id) && !document.nodeOf(id);
     void saveTexts(nodeId);
     return sender.send(nodeId, () => {
-      checkNotTakenBack(nodeId, setbackSince);
+      checkWanted(nodeId, setbackSince, references);
       const node = document.nodeOf(nodeId);
       const spec = node && derivativeSpecOf(node);
       const sourceIds = spec ? sourceIdsOf(spec) : feedingIds(state.getState(), nodeId);
@@ -175,16 +178,15 @@ export function createGenerationPreparation(parts: PreparationParts) {
         // The card may be on its way out.
         await document.turn(async () => {});
         if (!document.isOpen() || !document.nodeOf(node.id)) return undefined;
-        checkNotTakenBack(node.id, setbackSince);
-        ownPictures.checkKept(references);
+        checkWanted(node.id, setbackSince, references);
         await step(node, reference, position);
       }
     }
-    return send(node.id, setbackSince, (now) => {
-      ownPictures.checkKept(references);
+    const settingsIfFed = (now: CanvasNode) => {
       if (!isFedAsPressed()) throw new Error(changedSincePress);
       return settingsOf(now);
-    });
+    };
+    return send(node.id, setbackSince, settingsIfFed, references);
   }
 
   /** Does one thing with a card that may run, and says why it failed. */
