@@ -2,7 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -11,14 +13,21 @@ import { BuyerShowBatchPage } from './buyer-show-batch-page.tsx';
 beforeEach(() => {
   vi.stubGlobal('pelorin', savingHost());
   beginAccountScope(session);
+  rememberOutputDir('buyer_show_batch', 'domestic', 'D:\\买家秀');
   return () => vi.unstubAllGlobals();
 });
+
+const uploads = {
+  fetchUploadConfig: async () => ({ preferred_mode: 'server_proxy' }),
+  uploadViaServer: async () => ({ url: 'https://up.example/p.png' }),
+};
 
 const session = { access_token: 't', actor_user_id: 7 };
 const rows = page.getByRole('textbox', { name: /商品名称/ });
 
-function open(): void {
-  const inputs = { businessMode: 'domestic', apiClient: imageService().api as unknown as ApiClient, session } as const;
+function open(service: object = {}): void {
+  const apiClient = { ...imageService().api, ...service } as unknown as ApiClient;
+  const inputs = { businessMode: 'domestic', apiClient, session } as const;
   render(
     <Layer>
       <BuyerShowBatchPage title="买家秀批量" {...inputs} />
@@ -27,7 +36,10 @@ function open(): void {
 }
 
 async function add(...names: string[]): Promise<void> {
-  const photos = names.map((name) => new File(['photo'], `${name}.png`, { type: 'image/png' }));
+  const canvas = new OffscreenCanvas(8, 8);
+  canvas.getContext('2d');
+  const picture = await canvas.convertToBlob();
+  const photos = names.map((name) => new File([picture], `${name}.png`, { type: 'image/png' }));
   await page.getByLabelText('上传商品图').upload(photos);
   await expect.poll(() => rows.elements().length).toBe(names.length);
 }
@@ -60,4 +72,23 @@ test('the second click of a double click takes no row in which something is writ
   await expect.poll(names).toEqual(['渔夫帽', '鞋子', '台灯']);
   await remove.dblClick();
   await expect.poll(names).toEqual(['台灯']);
+});
+
+test('what is still to be sent without a row in the list is called that of the last time', async () => {
+  const { api, answers } = imageService();
+  answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
+  const service = { ...api, ...uploads };
+  open(service);
+  await page.getByLabelText('母图清晰度').selectOptions('1K');
+  await page.getByLabelText('批量商品类型').fill('家居');
+  await add('杯子', '鞋子');
+  await page.getByRole('button', { name: '开始生成 2 个任务' }).click();
+  const goOn = page.getByRole('button', { name: /^继续生成/ });
+  await expect.element(goOn).toHaveTextContent(/^继续生成$/);
+
+  render(null);
+  await expect.element(goOn).not.toBeInTheDocument();
+  open(service);
+  await add('台灯');
+  await expect.element(goOn).toHaveTextContent(/^继续生成上次的 2 个任务$/);
 });

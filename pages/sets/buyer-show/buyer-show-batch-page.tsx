@@ -37,7 +37,11 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
   const count = (status: string) => rows.filter((row) => row.status === status).length;
   const waitingCount = count('待生成');
   const failedCount = count('失败');
-  const isUnfinished = !locked && unsentOfDraft(pending).length > 0;
+  const unsent = locked ? [] : unsentOfDraft(pending);
+  const isUnfinished = unsent.length > 0;
+  /** Left by an earlier start of the program, or by a list that was cleared since. */
+  const isOfEarlierList = unsent.some(({ id }) => !rows.some(({ requestId }) => requestId === id));
+  const goOn = isOfEarlierList ? `继续生成上次的 ${unsent.length} 个任务` : '继续生成';
   const canStart = !locked && capability.available;
   const spokenOf = { choices, bulk, outputDir, rowCount: rows.length, lacksType: rows.some(lacksType) };
   const { tell, message, hasFailed } = useNotice(spokenOf, batch.notice);
@@ -125,7 +129,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           disabled={!isRunning && !(canStart && (isUnfinished || waitingCount > 0))}
           onClick={() => start()}
         >
-          {isUnfinished ? '继续生成' : `开始生成${waitingCount > 0 ? ` ${waitingCount} 个任务` : ''}`}
+          {isUnfinished ? goOn : `开始生成${waitingCount > 0 ? ` ${waitingCount} 个任务` : ''}`}
         </Button>
       </div>
       <div ref={list} className={s.scroll}>
