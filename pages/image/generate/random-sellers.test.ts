@@ -1,6 +1,6 @@
 import { beforeEach, test, vi } from 'vitest';
 import type { Fields } from '../../core/base/read-first.ts';
-import { transportError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
@@ -54,7 +54,11 @@ async function randomSeller(seed: number, model: string) {
   /** By request whose end was asked for: what came of it. */
   const made = new Map<string, string[]>();
   Object.assign(answers, orders.answers, {
-    submit: (id: string) => take(id, () => orders.answers.submit(id)),
+    submit(id: string) {
+      // What that keeps back leaves with a later press.
+      if (random() < 0.15) throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+      return take(id, () => orders.answers.submit(id));
+    },
     query(id: string) {
       const reply = orders.answers.query(id);
       if (reply.terminal) made.set(id, reply.status === 'completed' ? [`https://media.example/${id}.png`] : []);

@@ -7,13 +7,15 @@ import { open, quit, shop } from './shop.fixture.tsx';
 
 const pages = ['multi_image', 'white', 'sku_image', 'hot_clone', 'buyer_show', 'buyer_show_batch', 'batch'] as const;
 
-/** Each with the 3.5 model. */
-const cases = pages.map((id): [PageId, OrderPage] => {
+/** With the 3.5 model. */
+function orderPageOf(id: (typeof pages)[number]): OrderPage {
   const variants = Object.entries(savingPages[id] ?? {});
   const [, orderPage] = variants.find(([name]) => name.endsWith('with Ombrix3.5')) ?? variants[0] ?? [];
   if (!orderPage) throw new Error(`Nobody orders on ${id}`);
-  return [id, orderPage];
-});
+  return orderPage;
+}
+
+const cases = pages.map((id) => [id, orderPageOf(id)] as const);
 
 async function fillIn({ fill, model }: OrderPage): Promise<void> {
   await fill();
@@ -68,3 +70,12 @@ test.each(cases.filter(([id]) => id !== 'multi_image'))(
     if (barredPages.includes(id)) await expect.element(next).toBeDisabled();
   },
 );
+
+test('multi_image: the press that sends the rest is said to cost no more than that, and does so', async () => {
+  await orderOverBadLine('multi_image', orderPageOf('multi_image'));
+  await expect.element(page.getByText(/预计 1.5 点/)).toBeVisible();
+  pressElsewhere();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.poll(() => shop.charges.length).toBe(1);
+  await expect.element(page.getByText(/预计 3 点/)).toBeVisible();
+});
