@@ -226,6 +226,9 @@ test('a lost reply bars the same photo and nothing else; the request is never se
   const later = page.open();
   later.updateMaterials(() => [materialOf('cup', 'product')]);
   expect(analysisBlocker(later.view.getState())).not.toBe('');
+  // Whatever number it has this time.
+  later.updateMaterials(() => [materialOf('room'), materialOf('cup', 'product')]);
+  expect(analysisBlocker(later.view.getState())).not.toBe('');
 });
 
 test.each([

@@ -45,9 +45,8 @@ function sameSetRequest(one: SetRequestShape, other: SetRequestShape): boolean {
   const choices = ['kind', 'mode', 'imageCount', 'outputRatio', 'selectedModel', 'resolution', 'format'] as const;
   return (
     choices.every((name) => one[name] === other[name]) &&
-    sameText(one.references, other.references) &&
-    // The first photo has the same token whichever product it shows.
-    (!one.photos || !other.photos || sameText(one.photos, other.photos)) &&
+    // A photo that is brought again may have another token, and the next product the same.
+    (one.photos && other.photos ? sameText(one.photos, other.photos) : sameText(one.references, other.references)) &&
     (one.kind !== 'generation' || sameText(one.items, other.items))
   );
 }
