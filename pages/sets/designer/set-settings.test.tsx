@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { legacySubmission } from '../../core/api/legacy-generation/dispatch.ts';
+import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { designerPage, fill } from './designer.fixture.ts';
 import { newerModel, setModelLabel, setModelOptions } from './set-choices.ts';
@@ -28,3 +29,14 @@ test.each(setModelOptions)(
     await expect.element(format).toHaveValue('png');
   },
 );
+
+test('a restored tier stands there as it is until the service has said what it offers', async () => {
+  const designer = designerPage();
+  const work = designer.open();
+  await designer.pass(1);
+  work.changeSetModel(newerModel);
+  work.changeChoice({ resolution: '2K' });
+  work.view.setState({ perImageWorkflow: initialWorkflowView });
+  render(<SetSettings work={work} businessMode="domestic" />);
+  await expect.element(page.getByLabelText('分辨率')).toHaveTextContent(/^(2K)+$/);
+});

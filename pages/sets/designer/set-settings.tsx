@@ -81,7 +81,7 @@ function TierSelect({ work }: { work: DesignerWork }) {
   const busy = useDesigner(work, isBusy);
   const options =
     model === newerModel
-      ? capabilityTierOptions(capability).map(({ value, label, disabled = false }) => ({ value, label, disabled }))
+      ? capabilityTierOptions(capability, resolution)
       : setResolutionsOf(model).map((value) => ({ value, label: value }));
   return (
     <Select
