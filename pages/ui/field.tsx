@@ -25,6 +25,14 @@ export type ControlIds = {
 export const ownName = (control: { 'aria-label'?: string | undefined }) =>
   control['aria-label'] && { 'aria-labelledby': undefined };
 
+/**
+ * Brings what is wrong into sight: in a low window it may come to stand below the edge. Where nobody is writing, as when the
+ * page opens, nothing moves.
+ */
+export function showToWriter(line: HTMLElement | null): void {
+  if (line?.parentElement?.contains(document.activeElement)) line.scrollIntoView({ block: 'nearest' });
+}
+
 /** Label above, hint and error below. Every control brings its own; use it directly only for parts that have none. */
 export function Field({
   label,
@@ -57,7 +65,7 @@ export function Field({
         </p>
       )}
       {error && (
-        <p id={`${id}-error`} className={s.error}>
+        <p id={`${id}-error`} ref={showToWriter} className={s.error}>
           {error}
         </p>
       )}

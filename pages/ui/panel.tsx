@@ -1,6 +1,7 @@
 import { ArrowRight, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Path } from './badge.tsx';
+import { showToWriter } from './field.tsx';
 import { Icon } from './icon.tsx';
 import s from './panel.module.css';
 
@@ -82,11 +83,6 @@ type PromptBoxProps = {
   foot?: ReactNode;
   children: ReactNode;
 };
-
-/** In a low window the frame ends out of sight. A text that is there when its page opens moves nothing. */
-function showToWriter(line: HTMLElement | null): void {
-  if (line?.parentElement?.contains(document.activeElement)) line.scrollIntoView({ block: 'nearest' });
-}
 
 /** The frame of a prompt editor. The editable part comes first; `foot` holds counts and small buttons. */
 export function PromptBox({ size, children, error, foot }: PromptBoxProps) {

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../ui/render.fixture.ts';
 import { assetOf } from '../outfit-page.fixture.ts';
@@ -52,8 +52,12 @@ test.each(['添加衣服图片', '本地批量添加衣服'])(
 test('wishes that are too long say so below the text that is left', async () => {
   render(<Fields />);
   const wishes = page.getByLabelText('换装补充要求');
+  // The window ends right below the field.
+  await page.viewport(1100, 200);
+  onTestFinished(() => page.viewport(1100, 720));
+  wishes.element().scrollIntoView({ block: 'end' });
   await wishes.fill(`${'长'.repeat(4999)}图片里不要出现任何文字`);
-  await expect.element(page.getByText('已写满 5000 字，更多内容不会保留')).toBeVisible();
+  await expect.element(page.getByText('已写满 5000 字，更多内容不会保留')).toBeInViewport({ ratio: 1 });
   await wishes.fill('长'.repeat(4999));
   await expect.element(page.getByText('已写满')).not.toBeInTheDocument();
 });
