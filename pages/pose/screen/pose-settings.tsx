@@ -5,7 +5,7 @@ import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { Button, Message } from '../../ui/index.ts';
 import { poseImageTypes } from '../assets/own-picture.ts';
 import { poseOptionLabel } from '../requests/pose-models.ts';
-import { selectedModel, selectedOption, usableModels } from '../workspace/model-choices.ts';
+import { selectedModel, selectedOption, shownChoice, usableModels } from '../workspace/model-choices.ts';
 import { countChoices, outputCount } from '../workspace/request-input.ts';
 import { ModeFields } from './mode-fields.tsx';
 import { ChosenPoses, SmartSources } from './pose-sources-fields.tsx';
@@ -21,7 +21,8 @@ const plainOption = (value: string) => ({ value, label: value });
 
 /** Photo, way of posing, model and price. */
 export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }: PoseSettingsProps) {
-  const { mode, choice, busy } = view;
+  const { mode, busy } = view;
+  const choice = shownChoice(view);
   const isText = mode === 'text';
   const isFolder = mode === 'image' && view.folderMode;
   const parts = { work, view, isSignedIn };

@@ -13,7 +13,7 @@ import {
 import { leftOutOfFolder, scanFolderPhotos } from '../folder/folder-photos.ts';
 import { runPoseFolderBatch } from '../folder/run-folder-batch.ts';
 import { interruptedText } from '../requests/interrupted-run.ts';
-import { selectedOption } from './model-choices.ts';
+import { offeredChoice, selectedOption, shownChoice } from './model-choices.ts';
 import type { OrderedPoses } from './ordered-poses.ts';
 import type { PoseBase } from './pose-base.ts';
 import { runSources } from './request-input.ts';
@@ -34,7 +34,7 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
   function newPlan(): PoseFolderBatch {
     const state = view.getState();
     return planFolderBatch({
-      ...settingsOf(state.choice),
+      ...settingsOf(shownChoice(state)),
       accountScope,
       photos: state.folderPhotos,
       poseSources: runSources(state),
@@ -147,6 +147,8 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
       });
       if (!agreed || !isWanted() || view.getState().busy) return;
       folders.clear();
+      // The next folder begins with what the fields show.
+      base.change((state) => ({ choice: offeredChoice(state, shownChoice(state)) }));
       const left = new Set(pending.readAll().map(({ body }) => body.clientRequestId));
       view.setState(({ folderPlan, taskItems }) => ({
         folderPlan: undefined,

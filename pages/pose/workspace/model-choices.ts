@@ -18,35 +18,39 @@ export function usableModels({ capabilities }: Pick<PoseView, 'capabilities'>): 
   return models;
 }
 
-export const selectedModel = (view: PoseView): PoseModel | undefined =>
-  usableModels(view).find(({ modelId }) => modelId === view.choice.modelId);
-
-/** Undefined: the service doesn't have model, size and ratio together. */
-export function selectedOption(view: PoseView): PoseModelOption | undefined {
-  const { sizeTier, generationMode, aspectRatio } = view.choice;
-  return selectedModel(view)?.options.find(
-    (option) =>
-      option.sizeTier === sizeTier &&
-      option.generationMode === generationMode &&
-      option.aspectRatios.includes(aspectRatio),
-  );
-}
-
 /** Whether the folder that has begun decides about model, size and poses. */
 export const isFrozen = ({ mode, folderMode, folderPlan }: PoseView): boolean =>
   mode === 'image' && folderMode && folderPlan !== undefined;
 
-/** What the fields show once the service has said what it offers. */
-function offeredChoice(view: PoseView): ModelChoice {
-  const plan = isFrozen(view) ? view.folderPlan : undefined;
-  const choice = { ...view.choice, ...(plan && settingsOf(plan)) };
-  const option = selectedOption({ ...view, choice });
+/** What the fields show. A folder that has begun has settings of its own; the seller's wait beside them. */
+export const shownChoice = (view: PoseView): ModelChoice => ({
+  ...view.choice,
+  ...(isFrozen(view) && view.folderPlan && settingsOf(view.folderPlan)),
+});
+
+const modelOf = (view: PoseView, { modelId }: ModelChoice): PoseModel | undefined =>
+  usableModels(view).find((model) => model.modelId === modelId);
+
+/** Undefined: the service doesn't have model, size and ratio together. */
+const optionOf = (view: PoseView, choice: ModelChoice): PoseModelOption | undefined =>
+  modelOf(view, choice)?.options.find(
+    ({ sizeTier, generationMode, aspectRatios }) =>
+      sizeTier === choice.sizeTier &&
+      generationMode === choice.generationMode &&
+      aspectRatios.includes(choice.aspectRatio),
+  );
+
+export const selectedModel = (view: PoseView) => modelOf(view, shownChoice(view));
+export const selectedOption = (view: PoseView) => optionOf(view, shownChoice(view));
+
+/** The same for as long as the service offers it. */
+export function offeredChoice(view: PoseView, choice: ModelChoice): ModelChoice {
+  const option = optionOf(view, choice);
   // The poses decide how many pictures there are.
   const hasCount = view.mode === 'image' || poseCountChoices(view.mode, option?.countValues).includes(choice.count);
-  if (option && hasCount) return choice;
+  if (!view.capabilities || (option && hasCount)) return choice;
   const models = usableModels(view);
-  const byId = (id: string | undefined) => models.find(({ modelId }) => modelId === id);
-  return firstOf(byId(plan?.modelId) ?? byId(verifiedPoseModel) ?? models[0]);
+  return firstOf(models.find(({ modelId }) => modelId === verifiedPoseModel) ?? models[0]);
 }
 
 const conditionOf = (mode: PoseMode) => (mode === 'text' ? undefined : mannequinCondition.conditionKind);
@@ -57,10 +61,9 @@ export function createModelChoices(base: PoseBase) {
   const beginCheck = newestOnly();
   const beginLoad = newestOnly();
 
-  /** What the seller has chosen stays for as long as the service offers it. */
   function apply(capabilities: PoseCapabilities): void {
     view.setState({ capabilities, capabilitiesLoading: false });
-    base.change((state) => ({ choice: offeredChoice(state) }));
+    base.change((state) => ({ choice: offeredChoice(state, state.choice) }));
   }
 
   /** Changes a choice that the folder under way has fixed. */
@@ -74,11 +77,6 @@ export function createModelChoices(base: PoseBase) {
   }
 
   return {
-    /** The folder that has begun is ordered with its own settings, whatever was chosen beside it. */
-    showFrozen(): void {
-      if (view.getState().capabilities) base.change((state) => ({ choice: offeredChoice(state) }));
-    },
-
     /** Asks the service which of the modes besides 以图换姿 are open. */
     async checkModes(): Promise<void> {
       const isNewest = beginCheck();

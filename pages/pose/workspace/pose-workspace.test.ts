@@ -3,6 +3,7 @@ import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
 import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
+import { shownChoice } from './model-choices.ts';
 import { broken, folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
 import { taskItemsByBatch } from './task-items.ts';
 
@@ -798,14 +799,23 @@ describe('a folder', () => {
     expect(work.shown().notice?.text).toBe('文件已被移动或修改，请重新选择：b.png');
   });
 
-  it('shows what it is ordered with, whatever was chosen for a single photo meanwhile', async () => {
+  it('keeps its settings until the next one has begun, and those of a single photo stay beside them', async () => {
     const work = await open();
     work.changeOption(1);
     await begin(work);
-    work.setFolderMode(false);
+    const sizes: string[] = [];
+    const look = (folderMode: boolean) => {
+      work.setFolderMode(folderMode);
+      sizes.push(shownChoice(work.shown()).sizeTier);
+    };
+    look(false);
     work.changeOption(0);
-    work.setFolderMode(true);
-    expect(work.shown().choice.sizeTier).toBe('4K');
+    look(true);
+    look(false);
+    look(true);
+    await work.startNewFolderBatch();
+    look(true);
+    expect(sizes).toEqual(['4K', '4K', '1K', '4K', '4K']);
   });
 
   it('that was hidden while its photos were uploaded waits for the next press', async () => {

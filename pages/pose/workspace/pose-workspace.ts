@@ -7,7 +7,7 @@ import { createFolderRuns } from './folder-runs.ts';
 import { createTaskFollower } from './follow-tasks.ts';
 import { createLibraryLists } from './library-lists.ts';
 import { createLibrarySelection } from './library-selection.ts';
-import { createModelChoices } from './model-choices.ts';
+import { createModelChoices, shownChoice } from './model-choices.ts';
 import { createOrderedPoses } from './ordered-poses.ts';
 import { dropOutdatedMarks } from './outdated-marks.ts';
 import { createOwnPoseBase } from './own-pose-base.ts';
@@ -85,10 +85,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
     loadMoreTemplates: library.loadMoreTemplates,
     loadMoreReadyPoses: library.loadMoreReadyPoses,
     loadMoreUploadedReferences: library.loadMoreUploadedReferences,
-    setFolderMode(folderMode: boolean): void {
-      folderRuns.setFolderMode(folderMode);
-      choices.showFrozen();
-    },
+    setFolderMode: folderRuns.setFolderMode,
     readModelFolder: folderRuns.readModelFolder,
     startNewFolderBatch: folderRuns.startNewFolderBatch,
     showChosenPoses: previews.follow,
@@ -127,6 +124,8 @@ export function createPoseWorkspace(setup: PoseSetup) {
       base.change(({ folderPlan, isFolderPlanDamaged }) => ({
         folderMode: folderPlan !== undefined || isFolderPlanDamaged,
       }));
+      // Its settings hold for a single photo, too, until he chooses others: that may make a failed picture good.
+      base.change((state) => ({ choice: shownChoice(state) }));
       ownPoses.readPreparations();
       const stopFollowing = ordered.follow();
       return () => {

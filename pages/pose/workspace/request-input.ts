@@ -1,14 +1,14 @@
 import { errorMessage } from '../../core/base/error-message.ts';
 import { mostPoseBytes } from '../assets/own-picture.ts';
 import { isMannequinCondition, mannequinCondition } from '../assets/pose-condition.ts';
-import { matchFolderPhotos, settingsOf } from '../folder/folder-batch.ts';
+import { matchFolderPhotos } from '../folder/folder-batch.ts';
 import { hasMatchingUnknownRequest, keysUnderWay } from '../requests/open-requests.ts';
 import type { PosePendingRecord } from '../requests/pending-records.ts';
 import { poseCountChoices } from '../requests/pose-models.ts';
 import { type PoseSource, receiptKey, sourceOfSelection, templateKey } from '../requests/pose-sources.ts';
 import { type PoseRequestInput, poseDraftProblem } from '../requests/request-body.ts';
 import { isTerminal } from '../results/task-view.ts';
-import { isFrozen, selectedOption, usableModels } from './model-choices.ts';
+import { isFrozen, selectedOption, shownChoice, usableModels } from './model-choices.ts';
 import type { PoseView } from './pose-view.ts';
 
 /** The poses of the next run, in their order. */
@@ -31,9 +31,9 @@ const hasCustomerInput = (view: PoseView): boolean =>
   isFolderRun(view) ? !view.folderReading && view.folderPhotos.length > 0 : view.customerImages[0]?.file !== undefined;
 
 export function requestInput(view: PoseView): PoseRequestInput {
-  const { mode, choice, customerAssetId, textPrompt } = view;
+  const { mode, customerAssetId, textPrompt } = view;
   return {
-    ...choice,
+    ...shownChoice(view),
     mode,
     customerAssetId,
     count: outputCount(view),
@@ -44,15 +44,12 @@ export function requestInput(view: PoseView): PoseRequestInput {
 
 /** One of the requests as it will be, before photo and poses are settled. */
 function preflightInput(view: PoseView): PoseRequestInput {
-  const { mode, folderPlan, smartSource, templates, readyPoses } = view;
+  const { mode, smartSource, templates, readyPoses } = view;
   const input = requestInput(view);
   const customerAssetId = view.customerAssetId || (hasCustomerInput(view) ? 'local-selection-preflight' : '');
   const preflight = { ...input, count: 1, customerAssetId };
   if (mode === 'text') return preflight;
-  if (mode === 'image') {
-    const settings = settingsOf((isFrozen(view) && folderPlan) || input);
-    return { ...preflight, ...settings, poseSources: input.poseSources?.slice(0, 1) };
-  }
+  if (mode === 'image') return { ...preflight, poseSources: input.poseSources?.slice(0, 1) };
   const pose = readyPoses.find((own) => isMannequinCondition({ ...own }));
   const own = pose ? [{ conditionReceiptId: pose.receiptId }] : [];
   const system = templates.slice(0, 1).map(({ templateId }) => ({ templateId }));
@@ -98,7 +95,6 @@ export function blockingMessage(view: PoseView, records: readonly PosePendingRec
   if (usableModels(view).length === 0) return '当前没有可用图片模型，请稍后重试或检查服务';
   if (mode === 'image') {
     if (outputCount(view) === 0) return '请先选择至少 1 张已确认的姿势参考图';
-    if (!countChoices(view).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
     const templates = new Set(view.templates.map(({ templateId }) => templateKey(templateId)));
     if (chosen.some((key) => key.startsWith('template:') && !templates.has(key))) return '所选模板已失效，请重新选择';
     const ready = view.readyPoses.filter((pose) => isMannequinCondition({ ...pose }));
