@@ -55,9 +55,16 @@ test('the name that a phone or messenger gave a photo gives way, any other one s
   const ofDevices = [
     ...['IMG_1', 'IMG_E2031 (2)', 'IMG20261228091502', 'IMG-20261228-WA0003', '20261228_091502', 'DSC_0012 - 副本'],
     ...['微信图片_20261228091530_12_34', 'mmexport1798420502123', 'QQ20261228-091530', 'pasted-image-1798420502123-1'],
+    ...['WechatIMG123', '微信图片编辑_20261228091530', 'mmexport3d7ec24c1b8a01ce8c7f5a0a5b3e0d2f_1798420502123'],
+    ...['IMG_2031的副本', 'IMG_2031 拷贝', 'IMG_2031 - Copy (2)', 'IMG_20261228_091502_HDR', 'DSCF1234'],
+    ...['截屏2026-12-28 上午9.15.02', 'Screenshot 2026-12-28 at 9.15.02\u202fAM', '屏幕截图 2026-12-28 091502'],
+    ...['Screenshot_2026-12-28-09-15-02-123_com.taobao.taobao', '6F9619FF-8B86-D011-B42D-00CF4FC964FF'],
   ];
   expect(ofDevices.map((name) => productHint('礼盒装', name))).toEqual(ofDevices.map(() => '礼盒装'));
   expect(productHint(' ', 'IMG_2031')).toBe('IMG_2031');
-  const ofSellers = ['IMG_2031 马克杯', '8802', 'QQ3', 'Photo frame 2026', '保温杯_20261228_091502'];
+  const ofSellers = [
+    ...['IMG_2031 马克杯', '8802', '6901234567890', '20261228-01', '20261228-000001', 'QQ3', 'DSC咖啡机', 'image-x1'],
+    ...['IMG 2 防水袋', 'Photo frame 2026', '保温杯_20261228_091502', 'Copy paper', '副本钥匙扣'],
+  ];
   expect(ofSellers.map((name) => productHint('礼盒装', name))).toEqual(ofSellers.map((name) => `${name}；礼盒装`));
 });

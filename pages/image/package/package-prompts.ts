@@ -9,14 +9,17 @@ import {
   type PackageOptions,
 } from './package-options.ts';
 
-/** How phones, messengers and the clipboard begin the name of a photo. */
-const deviceWords = [
-  ...['img', 'img_e', 'dsc', 'pxl', 'image', 'photo', 'pasted-image', 'screenshot', '截屏', '屏幕截图', 'mmexport'],
-  ...['wx_camera', '微信图片', '微信截图', '企业微信截图', 'wechat image', 'whatsapp image', 'qq图片', 'qq截图'],
+/** How phones, cameras, messengers and the clipboard begin the name of a photo. Some begin with the time, or have a code. */
+const deviceBeginnings = [
+  ...['(?:mv)?img(?:_e)?', 'dsc[fn]?', 'pxl', 'image', 'photo', 'pasted-image', 'wx_camera', 'mmexport[0-9a-f]*'],
+  ...['screen ?shot', '截屏', '屏幕截图', '屏幕快照', '(?:企业)?微信截图', '微信图片(?:编辑)?', 'qq图片', 'qq截图'],
+  ...['wechatimg', '(?:wechat|weixin|whatsapp) image', '20\\d{6}_\\d{6}', 'qq20\\d{6}-\\d{6}', '[0-9a-f-]{32,36}'],
 ].join('|');
 
-/** Some begin with the time. No other words follow, but in copies. */
-const deviceName = new RegExp(`^(?:${deviceWords}|(?:qq)?20\\d{6}[_-]\\d{6})(?:\\P{L}|wa|at|副本)*$`, 'iu');
+/** No other words follow but these: of times, of copies, and the app that was on the screen. */
+const deviceWords = 'wa|at|am|pm|上午|下午|hdr|copy|拷贝|的?副本|_com\\..*';
+
+const deviceName = new RegExp(`^(?:${deviceBeginnings})(?:\\P{L}|${deviceWords})*$`, 'iu');
 
 /** What a step is told about a product: its own name, if it has one, and what the seller adds for all of them. */
 export function productHint(addition: string, productName: string): string {
