@@ -31,7 +31,7 @@ export * from './panel.tsx';
 export * from './picture.tsx';
 export * from './popover.tsx';
 export * from './progress.tsx';
-export { isMeantElsewhere } from './second-click.ts';
+export { isMeantClick, isMeantElsewhere } from './second-click.ts';
 export * from './select.tsx';
 export * from './sign-in-sheet.tsx';
 export * from './spinner.tsx';

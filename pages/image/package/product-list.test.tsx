@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { createPackageForm } from './package-form.ts';
 import type { PackageWork } from './package-work.ts';
 import { ProductList } from './product-list.tsx';
@@ -37,12 +38,13 @@ test('清空列表 asks only where a product name was typed, and who says no kee
   await expect.poll(names).toEqual([]);
 });
 
-test('the second click of a double click takes no product whose name was typed', async () => {
+test('quick clicks take no product whose name was typed, but the one that they began with', async () => {
   const { names } = open('杯子.png', 'IMG_2.png', '鞋子.png', '台灯.png');
   await page.getByLabelText('商品名').nth(1).fill('渔夫帽');
   const remove = page.getByRole('button', { name: '删除商品图' }).first();
-  await remove.dblClick();
+  await remove.tripleClick();
   await expect.poll(names).toEqual(['渔夫帽', '鞋子', '台灯']);
+  pressElsewhere();
   await remove.dblClick();
   await expect.poll(names).toEqual(['台灯']);
 });

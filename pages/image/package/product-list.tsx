@@ -4,7 +4,17 @@ import { useStore } from 'zustand';
 import { usePictureDrops } from '../../forms/composer/use-picture-drops.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
-import { Button, DropTarget, IconButton, Message, Picture, Tag, TextField, useConfirm } from '../../ui/index.ts';
+import {
+  Button,
+  DropTarget,
+  IconButton,
+  isMeantClick,
+  Message,
+  Picture,
+  Tag,
+  TextField,
+  useConfirm,
+} from '../../ui/index.ts';
 import { defaultProductLabel, namedPastedFiles, type PackageForm } from './package-form.ts';
 import { isNamed, type PackageProduct } from './package-options.ts';
 import type { PackageParts } from './package-parts.ts';
@@ -103,8 +113,8 @@ const ProductEntry = memo(function ProductEntry({ product, index, form }: Produc
         icon={Trash2}
         size="xs"
         label="删除商品图"
-        // The second of a double click meets the next product.
-        onClick={({ detail }) => (detail !== 2 || !isNamed(product)) && form.remove(id)}
+        // Quick clicks meet the next products.
+        onClick={() => (isMeantClick() || !isNamed(product)) && form.remove(id)}
       />
     </li>
   );

@@ -8,6 +8,7 @@ import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { BuyerShowBatchPage } from './buyer-show-batch-page.tsx';
 
 beforeEach(() => {
@@ -62,14 +63,15 @@ test('清空列表 asks only where something was written for photos that are sti
   await expect.poll(() => rows.elements()).toEqual([]);
 });
 
-test('the second click of a double click takes no row in which something is written', async () => {
+test('quick clicks take no row in which something is written, but the one that they began with', async () => {
   open();
   await add('杯子', '帽子', '鞋子', '台灯');
   await rows.nth(1).fill('渔夫帽');
   const remove = page.getByRole('button', { name: '移除此行' }).first();
   const names = () => rows.elements().map((field) => (field as HTMLInputElement).value);
-  await remove.dblClick();
+  await remove.tripleClick();
   await expect.poll(names).toEqual(['渔夫帽', '鞋子', '台灯']);
+  pressElsewhere();
   await remove.dblClick();
   await expect.poll(names).toEqual(['台灯']);
 });

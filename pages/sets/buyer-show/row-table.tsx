@@ -1,7 +1,7 @@
 import { Trash2 } from 'lucide-react';
 import { useCallback } from 'react';
 import { useLatest } from '../../forms/use-latest.ts';
-import { IconButton, Table } from '../../ui/index.ts';
+import { IconButton, isMeantClick, Table } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import { type BuyerShowBatchRow, isRowOpen, isWritten, lacksType, type RowChanges } from './batch-rows.ts';
 import { RowPhoto, RowState, RowText } from './row-cells.tsx';
@@ -63,8 +63,8 @@ export function RowTable({ rows, locked, wantsTypes, onChange, onRemove }: RowTa
                 icon={Trash2}
                 label="移除此行"
                 size="xs"
-                // The second of a double click meets the next row.
-                onClick={({ detail }) => (detail !== 2 || !isWritten(row)) && onRemove(row.id)}
+                // Quick clicks meet the next rows.
+                onClick={() => (isMeantClick() || !isWritten(row)) && onRemove(row.id)}
               />
             ),
         },
