@@ -169,6 +169,21 @@ test.each<[string, string, string, Partial<ScriptSettings>, object]>([
   expect(cardOf(canvas, film).editor_state).toMatchObject({ ...settings, ...expected });
 });
 
+test('whoever picks another model reads what that one can’t make of the script', async () => {
+  const text = (await canvas.addNode('markdown', { x: 0, y: 0 }))?.id ?? '';
+  await canvas.saveCardText(text, '米白鞋底');
+  await canvas.addEdge(text, film);
+  await canvas.placeScript(film, scriptOf(['front', 'back'], { generateAudio: true }));
+  const shorter = 'MiniMax H3 不支持脚本中的：15 秒时长、声音，已改用该模型的设置';
+  for (const [model, notice] of [
+    ['video_minimax_h3', `${shorter}；${otherTexts}`],
+    ['video_google_omni', otherTexts],
+  ] as const) {
+    await pickModel(model);
+    expect(noticeOf(canvas)).toBe(notice);
+  }
+});
+
 test('the next model begins from a script that came while an earlier film was being ordered', async () => {
   await pickModel('video_minimax_h3');
   await canvas.placeScript(film, scriptOf([]));

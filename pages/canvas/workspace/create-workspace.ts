@@ -164,7 +164,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...selection,
     ...board,
   });
-  const drafts = createDrafts({ store: drafted, document, changes, preparation, prompts, screen, ...joining });
+  const drafts = createDrafts({ store: drafted, document, changes, preparation, prompts, screen, say, ...joining });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
   const texts = createDocumentText({
     document,

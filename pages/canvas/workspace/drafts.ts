@@ -11,7 +11,8 @@ import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from 
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
-import { settingsOfScript } from './script-settings.ts';
+import type { Say } from './say.ts';
+import { scriptNotice, settingsOfScript } from './script-settings.ts';
 import type { TypedPrompts } from './typed-prompts.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
@@ -23,10 +24,12 @@ interface DraftParts {
   prompts: TypedPrompts;
   screen: StoreApi<ScreenState>;
   joinAgain: CanvasWorkspace['joinAgain'];
+  say: Say;
 }
 
 /** What was typed and chosen for the next generation of each card. Only a run sends it, and `savePrompts` what was typed. */
-export function createDrafts({ store, document, changes, preparation, prompts, screen, joinAgain }: DraftParts) {
+export function createDrafts(parts: DraftParts) {
+  const { store, document, changes, preparation, prompts, screen, joinAgain, say } = parts;
   const { routesOf } = preparation;
   const { keyOf } = document;
   const { nodePrompt, setNodePrompt, savePrompts } = prompts;
@@ -138,8 +141,15 @@ export function createDrafts({ store, document, changes, preparation, prompts, s
       const { wished = { form: draft.payload } } = draft;
       const settings = settingsForModel(node, routes, wished.form, modelKey);
       const own = { form: canvasGenerationForm(settings, nodePrompt(node.id)), settings };
-      const chosen = wished.script ? settingsOfScript(node, routes, own, wished.script) : own;
+      // Its pictures lie on the board, or have been left out.
+      const taken = wished.script && settingsOfScript(node, routes, own, { ...wished.script, imageRefs: [] });
+      const chosen = taken ?? own;
       setDraft(node.id, { ...draft, payload: chosen.form, wished });
+      // The board doesn't show how long a film will be, nor whether it has sound.
+      if (taken) {
+        const sources = upstreamReferenceNodes(node.id).filter(({ editor_state }) => !editor_state?.from_script);
+        say(scriptNotice(taken, sources));
+      }
       await changes.patchSettings(node.id, chosen.settings);
     },
 

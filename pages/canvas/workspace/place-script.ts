@@ -13,7 +13,7 @@ import { pictureContent } from '../runs/own-pictures.ts';
 import { normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 import type { Say } from './say.ts';
-import { settingsOfScript } from './script-settings.ts';
+import { scriptNotice, settingsOfScript } from './script-settings.ts';
 import { otherTexts, type TypedPrompts } from './typed-prompts.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -66,9 +66,7 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
     const taken = settingsOfScript(film, routes, { form, settings }, script, pictureCount);
     parts.setDraft(film.id, { payload: taken.form, images, wished: { form: taken.form, script } });
     void changes.patchSettings(film.id, taken.settings, () => isHeld(film));
-    // The film would be made from both.
-    const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
-    const notice = [taken.leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
+    const notice = scriptNotice(taken, sources);
     if (notice) say(notice);
     return taken.pictures;
   }

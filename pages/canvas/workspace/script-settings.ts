@@ -2,9 +2,11 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { type FilmChoices, leftOutOfScript, settingsFor } from '../../forms/film-settings.ts';
 import type { DirectorScript } from '../../forms/workspace-page.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
+import { nodeDocumentText } from '../document/node-reading.ts';
 import { mostReferences } from '../runs/generation-preparation.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { canvasSpecOptions, takesSound } from '../settings/spec-options.ts';
+import { otherTexts } from './typed-prompts.ts';
 
 interface FilmForm {
   /** What the composer shows. */
@@ -40,6 +42,12 @@ export function settingsOfScript(
     pictures: script.imageRefs.slice(0, choices?.most.image),
     leftOut: choices ? leftOutOfScript(choices, script) : '',
   };
+}
+
+/** What the film won't have of its script, and what it has besides. `sources` are the cards that feed it, without those of the script. */
+export function scriptNotice({ leftOut }: TakenScript, sources: readonly CanvasNode[]): string {
+  const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
+  return [leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
 }
 
 function choicesOf(
