@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
-import { type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { mostOrderedPictures } from '../../core/tasks/saving/reply-images.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
@@ -75,8 +75,8 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   const busy = isBusy(view);
   const left = busy ? [] : leftOfForm(pending, draftKey);
   useStore(work.lastOrders.known);
-  const warning = busy || left.length > 0 ? '' : warningBefore(work.lastOrders, contents);
-  const unsentCount = busy ? 0 : unsentOfDraft(pending, draftKey).length;
+  const warning = busy ? '' : warningBefore(work.lastOrders, contents, left);
+  const unsentCount = left.filter(isUnsent).length;
 
   return (
     <WorkPage

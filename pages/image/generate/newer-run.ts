@@ -26,8 +26,9 @@ const priceChangedText = '服务端价格已更新，本项未提交';
 export function createNewerRun(work: PageWorkBase) {
   const { account, apiClient, businessMode } = work;
   const draftRevisionRef = { current: 0 };
-  /** The requests that the seller has ordered last. */
-  let batchId = '';
+  /** What the last press sends. */
+  let sentIds: readonly string[] = [];
+  const isOfPress = ({ id }: PendingImageRequest) => sentIds.includes(id);
   /** The page goes on with this one as soon as it is in the list. */
   let firstId = '';
   let takeBackPrice = () => {};
@@ -41,6 +42,7 @@ export function createNewerRun(work: PageWorkBase) {
     concurrency: mostImages,
     // Every image tells how it ended, whichever the page has shown first.
     allTaskPreviews: true,
+    keepsUnsent: true,
     words: {
       unknown: () => '提交中，正在确认任务状态',
       accepted: (task) => `${publicTaskCode(task?.task_id)}，正在等待生成`,
@@ -64,7 +66,7 @@ export function createNewerRun(work: PageWorkBase) {
     work.view.setState({ workflow: now, ...(isKnown && { capability: now.capability }) });
     // What it says of single requests, the page says in its own words.
     if (!now.hasFailed || now.about.length > 0 || now.message === before.message) return;
-    const mayBePaid = now.pending.some((request) => request.generationBatchId === batchId && mayHaveLeft(request));
+    const mayBePaid = now.pending.some((request) => isOfPress(request) && mayHaveLeft(request));
     if (mayBePaid) work.show('部分任务可能已提交，正在恢复连接');
     else work.show(now.message, true, { fields: now.fields });
   });
@@ -95,12 +97,13 @@ export function createNewerRun(work: PageWorkBase) {
       work.show(openOrderText(sentText, [open], work.clock.now()), false, { fields: 'all' });
       return;
     }
-    batchId = unsent[0]?.generationBatchId ?? '';
+    sentIds = unsent.map(({ id }) => id);
+    if (unsent[0]) work.select(unsent[0]);
     // While the service is asked, the seller may choose the folder of the next product.
     const outputDir = work.outputDir();
     await beginQuote(() => build(submission, draftKey, outputDir), { draftKey, mayRepeat: true });
     // All of its cards may have been closed before they left.
-    if (!workflow.view().pending.some((request) => request.generationBatchId === batchId)) takeBackPrice();
+    if (!workflow.view().pending.some(isOfPress)) takeBackPrice();
   }
 
   async function build(submission: Submission, draftKey: string, outputDir: string): Promise<PendingImageRequest[]> {
@@ -111,13 +114,9 @@ export function createNewerRun(work: PageWorkBase) {
     const uploaded = await work.upload(apiClient, files);
     const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
     const requests = pendingRequests(work, submission, uploaded, { id, draftKey, outputDir });
-    noteOrder(
-      work.lastOrders,
-      submission,
-      requests.map((request) => request.id),
-    );
-    firstId = requests[0]?.id ?? '';
-    batchId = id;
+    sentIds = requests.map((request) => request.id);
+    noteOrder(work.lastOrders, submission, sentIds);
+    firstId = sentIds[0] ?? '';
     if (work.isWanted()) takeBackPrice = work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
     return requests;
   }

@@ -1,6 +1,7 @@
 import { fileSignature } from '../../core/tasks/draft-keys.ts';
+import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { LastOrders } from '../../core/tasks/last-orders.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
+import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
 import type { FormContents } from './task-records.ts';
 
 const someFailed = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
@@ -23,10 +24,18 @@ export function noteOrder(lastOrders: LastOrders, contents: FormContents, ids: r
   );
 }
 
-/** What the next press would make and charge again. */
-export function warningBefore(lastOrders: LastOrders, contents: FormContents): string {
+/** What the next press would make and charge again. Of what is `left` of the form it sends the unsent alone, if there are any. */
+export function warningBefore(
+  lastOrders: LastOrders,
+  contents: FormContents,
+  left: readonly PendingImageRequest[] = [],
+): string {
+  const unsent = left.filter(isUnsent);
+  if (unsent.length > 0) return lastOrders.isPaidElsewhere(unsent) ? someMadeText : '';
   const { thing, wishes } = orderOf(contents);
   const standing = lastOrders.standing({ things: [thing], wishes });
   const isRest = contents.form.count <= standing.failed;
-  return isRest ? '' : repeatWarning(standing, someFailed);
+  // Also while the others bar the press: what has failed can be ordered alone.
+  const isBarred = left.length > 0 && standing.failed === 0;
+  return isRest || isBarred ? '' : repeatWarning(standing, someFailed);
 }

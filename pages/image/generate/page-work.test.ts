@@ -14,6 +14,7 @@ import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
+import { formSignature, leftOfForm } from './newer-run.ts';
 import { warningBefore } from './order-again.ts';
 
 const manyAddresses = Array.from({ length: 117 }, (_, index) => `https://media.example/${index}.png`);
@@ -669,7 +670,12 @@ test.each(['rejected', 'not_found'])(
   },
 );
 
-test.each(['a new price', 'a full store'])(
+const keptBack: Record<string, Error> = {
+  'a new price': new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''),
+  'a break of the line': transportError('network_error', { neverLeft: true }),
+};
+
+test.each(['a new price', 'a full store', 'a break of the line'])(
   'Ombrix3.5: what %s has kept back is sent by the next press, alone, also where the reply to another got lost',
   async (what) => {
     const page = imagePage();
@@ -677,7 +683,7 @@ test.each(['a new price', 'a full store'])(
     const { submit } = page.answers;
     page.answers.submit = () => {
       if (what === 'a full store') page.storage.room = 0;
-      else if (page.sentIds.length > 1) throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+      else if (page.sentIds.length > 1) throw keptBack[what];
       throw transportError('network_error');
     };
     page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
@@ -695,6 +701,55 @@ test.each(['a new price', 'a full store'])(
     expect(work.view.getState().message).toBe('这份图片任务正在处理，结果会自动更新');
   },
 );
+
+test.each([
+  ['kept back', 'a break of the line', ['', '其中已生成的会重做并重新扣点']],
+  // That one is barred, and says how to have the failed one alone.
+  ['lost beside a failure', '', Array(2).fill('再次生成会重做并重新扣点，只补失败的图片请减少张数')],
+])(
+  'Ombrix3.5: one of two images is %s, and the seller reads what the next press makes again',
+  async (_, what, said) => {
+    const page = imagePage();
+    const work = page.open();
+    const { submit } = page.answers;
+    page.answers.submit = (id) => {
+      if (id.endsWith('-2')) throw keptBack[what] ?? transportError('network_error');
+      return submit(id);
+    };
+    page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+    page.answers.query = (id) => taskReply(id, what ? 'completed' : 'failed');
+    const ordered = submission('image_gpt_2_5', { count: 2 });
+    const warning = () => {
+      const { pending } = work.view.getState().workflow;
+      return warningBefore(work.lastOrders, ordered, leftOfForm(pending, formSignature(ordered)));
+    };
+    await work.submitImageRequest(ordered);
+    await page.pass(3_000);
+    const before = warning();
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
+    await page.pass(3_000);
+    expect([before, warning()]).toEqual(said);
+  },
+);
+
+test('Ombrix3.5: a press for what was left says why it sends nothing, also where the reply to another got lost', async () => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.submit = () => {
+    throw page.sentIds.length > 1 ? keptBack['a new price'] : transportError('network_error');
+  };
+  page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  await work.submitImageRequest(submission('image_gpt_2_5', { count: 3 }));
+  const said = async () => {
+    await work.submitImageRequest(submission('image_gpt_2_5', { count: 3 }));
+    const { message, hasFailed } = work.view.getState();
+    return [page.sentIds.length, message, hasFailed];
+  };
+  expect(await said()).toEqual([5, '服务端价格已更新，本项未提交', false]);
+  page.storage.room = 0;
+  const full = '图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求';
+  expect(await said()).toEqual([5, full, true]);
+});
 
 test('Ombrix3.5: a new price charges nothing, and the request can be given up', async () => {
   const page = imagePage();

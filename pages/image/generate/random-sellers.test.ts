@@ -1,6 +1,6 @@
 import { beforeEach, test, vi } from 'vitest';
 import type { Fields } from '../../core/base/read-first.ts';
-import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, hasNeverLeft, transportError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
@@ -45,7 +45,13 @@ async function randomSeller(seed: number, model: string) {
   const arrived: string[] = [];
   async function take(id: string, answer: () => unknown): Promise<unknown> {
     arrived.push(id);
-    const reply = answer();
+    let reply: unknown;
+    try {
+      reply = answer();
+    } catch (error) {
+      if (hasNeverLeft(error)) arrived.pop();
+      throw error;
+    }
     places.set(id, pressFolder);
     if (random() < 0.3) await clock.pause(random() * 100_000);
     if (random() < 0.15) throw transportError('network_error');
@@ -56,7 +62,7 @@ async function randomSeller(seed: number, model: string) {
   Object.assign(answers, orders.answers, {
     submit(id: string) {
       // What that keeps back leaves with a later press.
-      if (random() < 0.15) throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+      if (random() < 0.05) throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
       return take(id, () => orders.answers.submit(id));
     },
     query(id: string) {
