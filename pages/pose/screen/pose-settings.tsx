@@ -52,7 +52,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       promptSlot={isText ? undefined : mode === 'image' ? <ChosenPoses {...parts} /> : <SmartSources {...parts} />}
       extraParameterSlot={isText && <p className="hint">文字模式只使用客户模特图和输入原文，不附加姿势参考图。</p>}
       parameterLabels={{ model: '现有图片模型', ratio: '画面比例', resolution: '分辨率', count: '成品张数' }}
-      model={choice.modelId}
+      model={selectedModel(view)?.modelId}
       modelOptions={usableModels(view).map(({ modelId: id }) => ({ value: id, label: imageModelDisplayName(id) }))}
       modelsBeingRead={view.capabilitiesLoading}
       onModelChange={work.changeModel}

@@ -818,6 +818,27 @@ describe('a folder', () => {
     expect(sizes).toEqual(['4K', '4K', '1K', '4K', '4K']);
   });
 
+  it('of a size that the service no longer has says so, and the next one begins with what there is', async () => {
+    const work = await open();
+    work.changeOption(1);
+    page.answers.refuse = () => {
+      throw refusal(403);
+    };
+    await begin(work);
+    const { getPoseCapabilities } = page.api;
+    page.api.getPoseCapabilities = async (mode) => {
+      const { models, ...rest } = await getPoseCapabilities(mode);
+      return { ...rest, models: models.map((model) => ({ ...model, options: model.options.slice(0, 1) })) };
+    };
+    work.loadMode();
+    await settled();
+    expect(work.blockingMessage()).toBe('当前模型不支持所选参数组合');
+    await work.startNewFolderBatch();
+    await work.readModelFolder(photos);
+    await choose(work, 't3');
+    expect([work.blockingMessage(), shownChoice(work.shown()).sizeTier]).toEqual(['', '1K']);
+  });
+
   it('that was hidden while its photos were uploaded waits for the next press', async () => {
     const work = await open();
     const upload = page.api.uploadPoseAsset;
