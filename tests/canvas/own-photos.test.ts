@@ -203,7 +203,10 @@ test('whoever presses Ctrl+Z as he reads that nothing was ordered finds his phot
   expect([paid(), waiting()]).toEqual([[], [addressOf('own.png')]]);
 });
 
-test('a photo that got another picture on the board waits in the composer again, and both feed the film', async () => {
+test.each<[does: string, work: () => void, feeding: string[]]>([
+  ['leaves both', () => {}, [addressOf('better.png'), addressOf('own.png'), '红色杯子']],
+  ['takes it out', () => canvas.removeDraftImage(film, 'own'), [addressOf('better.png'), '红色杯子']],
+])('a photo that got another picture on the board waits in the composer again: who %s', async (_does, work, next) => {
   addPhoto();
   arrive();
   service.faults.order({ path: '/edges', method: 'POST', kind: 'refuse', status: 500, body: {} });
@@ -213,8 +216,10 @@ test('a photo that got another picture on the board waits in the composer again,
   void canvas.uploadIntoNode(card, [fileNamed('better.png')]);
   await line.letAllGo();
   expect(waiting()).toEqual([addressOf('own.png')]);
+  work();
+  await line.letAllGo();
   await generateNow();
-  expect(paid()).toEqual([[addressOf('better.png'), addressOf('own.png'), '红色杯子']]);
+  expect(paid()).toEqual([next]);
 });
 
 test('whoever turns to the other market while his photo is uploaded gets his film', async () => {
@@ -253,6 +258,39 @@ test.each<[how: string, lostMethod?: string]>([
     }
   },
 );
+
+test('whoever takes his photo out while the connection is broken pays for the next film without it', async () => {
+  for (const lostFirst of ['createCanvasEdge', 'deleteCanvasEdge']) {
+    await openCanvas();
+    let isBroken = false;
+    lossOf = (method) => {
+      isBroken ||= method === lostFirst;
+      return isBroken ? (method === 'createCanvasEdge' ? 'reply' : 'request') : undefined;
+    };
+    addPhoto();
+    void generate(canvas, film);
+    arrive();
+    await line.settle();
+    // The line of its card is being drawn.
+    while (!row()?.edges.some(({ edge_type: type }) => type === 'reference')) await line.letGo();
+    canvas.removeDraftImage(film, 'own');
+    await line.letAllGo();
+    lossOf = () => undefined;
+    // The first press may find the line that the canvas has meanwhile.
+    for (const _ of 'ab') if (paid().length === 0) await generateNow();
+    expect(paid()).toEqual([['红色杯子']]);
+  }
+});
+
+test('no seller waits for the upload of a photo that he has taken out', async () => {
+  addPhoto();
+  await generateNow();
+  canvas.removeDraftImage(film, 'own');
+  await line.letAllGo();
+  expect([paid(), noticeOf(canvas)]).toEqual([[], changed]);
+  await generateNow();
+  expect(paid()).toEqual([['红色杯子']]);
+});
 
 test.each<[does: string, takeBack: () => unknown]>([
   ['takes back', () => canvas.undoCanvas()],

@@ -219,11 +219,13 @@ export function createGenerationPreparation(parts: PreparationParts) {
       return submit(
         nodeId,
         '生成准备失败，尚未提交任务',
-        (node) =>
-          prepareAndSend(node, form, references, setbackSince).catch((cause) => {
+        (node) => {
+          ownPictures.partTakenOut(node.id);
+          return prepareAndSend(node, form, references, setbackSince).catch((cause) => {
             ownPictures.checkKept(references);
             throw cause;
-          }),
+          });
+        },
         (node) => ownPictures.takeBack(node.id, references),
       );
     },

@@ -17,6 +17,8 @@ interface PreparedReference extends CanvasUpload {
   /** On the board, as it is once it has the picture. */
   card?: CanvasNode;
   isSaved?: boolean;
+  /** By the seller. The line of its card may still be there. */
+  isTakenOut?: boolean;
 }
 
 interface OwnPictureParts {
@@ -35,6 +37,8 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
   const prepared = new Map<string, Map<string, PreparedReference>>();
   const known = (nodeId: string, { id }: Reference) => prepared.get(nodeId)?.get(id);
   const takenOut = new WeakSet<Reference>();
+  /** What ends the wait for the upload of each. */
+  const stopWaiting = new WeakMap<Reference, () => void>();
 
   const linkedIds = (nodeId: string) => state.getState().linkedReferenceImageIds[nodeId] ?? [];
 
@@ -75,20 +79,37 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
   /** For use inside a turn. The answer to a line may have got lost. */
   const readLostLines = async () => void (document.isWanted() && (await document.nextChange().catch(() => {})));
 
+  /** Undefined: the seller has parted them, or has given the card another picture. */
+  const lineOf = (nodeId: string, { card }: PreparedReference): CanvasEdge | undefined =>
+    card && isFedBy(sourcesOf(nodeId), card)
+      ? state.getState().edges.find((edge) => edge.source_node_id === card.id && edge.target_node_id === nodeId)
+      : undefined;
+
+  /** Takes its turn at once. Lines that a broken connection keeps are left for the next press, which would pay for them. */
+  function partTakenOut(nodeId: string): void {
+    const pictures = [...(prepared.get(nodeId) ?? [])].filter(([, { isTakenOut }]) => isTakenOut);
+    if (pictures.length === 0) return;
+    void document.turn(async () => {
+      await readLostLines();
+      for (const [id, picture] of pictures) {
+        const line = lineOf(nodeId, picture);
+        if (line) await document.tryTwice(() => changes.inTurn.removeEdge(line.id));
+        if (!document.isOutdated() && !lineOf(nodeId, picture)) prepared.get(nodeId)?.delete(id);
+      }
+    });
+  }
+
   return {
     linkedIds,
+    partTakenOut,
 
-    /** The seller doesn't want it. A line that is just being drawn for it goes again, or the next press would pay for it. */
+    /** The seller doesn't want it. A line that is just being drawn for it goes again. */
     takeOut(nodeId: string, reference: Reference): void {
       takenOut.add(reference);
-      const { card } = known(nodeId, reference) ?? {};
-      if (!card) return;
-      void document.turn(async () => {
-        await readLostLines();
-        const isOfCard = (edge: CanvasEdge) => edge.source_node_id === card.id && edge.target_node_id === nodeId;
-        const line = state.getState().edges.find(isOfCard);
-        if (line) await document.tryTwice(() => changes.inTurn.removeEdge(line.id));
-      });
+      stopWaiting.get(reference)?.();
+      const own = known(nodeId, reference);
+      if (own) own.isTakenOut = true;
+      partTakenOut(nodeId);
     },
 
     /** Fails when the seller has taken one of them out since the press. */
@@ -100,7 +121,10 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
       const { file } = reference;
       if (known(nodeId, reference)?.file === file) return;
       if (!file?.type.startsWith('image/')) throw new Error('参考素材必须是可上传的图片文件');
-      const uploaded = await upload(document.apiClient, file, document.isOpen, 'reference');
+      const isTakenOut = new Promise<never>((_resolve, reject) => {
+        stopWaiting.set(reference, () => reject(new Error(changedSincePress)));
+      });
+      const uploaded = await Promise.race([upload(document.apiClient, file, document.isOpen, 'reference'), isTakenOut]);
       if (model === workflowImageModel && !uploaded.assetId) {
         throw new Error('参考图缺少当前账号的上传证明，请重新上传');
       }
