@@ -299,6 +299,7 @@ test.each<[does: string, takeBack: () => unknown]>([
     () => Promise.all([canvas.undoCanvas(), canvas.reload()]),
   ],
   ['deletes', () => canvas.removeNode(film)],
+  ['deletes elsewhere', () => line.client.deleteCanvasNode(computer.canvasId, film, row()?.revision ?? 0)],
 ])('a new card that the seller %s while his photo is uploaded takes neither photo nor run', async (_does, takeBack) => {
   canvas.takeUndoSnapshot();
   film = (await line.open(canvas.addNode('video', { x: 0, y: 900 })))?.id ?? '';

@@ -175,8 +175,8 @@ export function createGenerationPreparation(parts: PreparationParts) {
     }
     for (const [position, reference] of references.entries()) {
       for (const step of [ownPictures.place, ownPictures.join]) {
-        // The card may be on its way out.
-        await document.turn(async () => {});
+        // The card may be on its way out, or have been deleted elsewhere.
+        await document.turn(async () => void (document.nodeOf(node.id) && (await ownPictures.readLostLines())));
         if (!document.isOpen() || !document.nodeOf(node.id)) return undefined;
         checkWanted(node.id, setbackSince, references);
         await step(node, reference, position);

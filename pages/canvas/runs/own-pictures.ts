@@ -101,6 +101,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
 
   return {
     linkedIds,
+    readLostLines,
     partTakenOut,
 
     /** The seller doesn't want it. A line that is just being drawn for it goes again. */
