@@ -1,7 +1,13 @@
 import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { createLastOrders, type KnownOrders, type ShownOrder, storedOrders } from '../../core/tasks/last-orders.ts';
+import {
+  createLastOrders,
+  type KnownOrders,
+  type LastOrder,
+  type ShownOrder,
+  storedOrders,
+} from '../../core/tasks/last-orders.ts';
 import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
@@ -59,6 +65,16 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
     wishes,
   );
   return { ...form, orders: orders.known.getState() };
+}
+
+/** What was left and is sent now comes after what was ordered of the same pictures meanwhile. */
+export function withRestSent(form: PoseForm, left: PendingOfBoth): PoseForm {
+  const isOfRest = ({ requests }: LastOrder) => left.some(({ id }) => id in requests);
+  const orders = Object.entries(form.orders).map(([picture, known]) => [
+    picture,
+    known.toSorted((one, other) => Number(isOfRest(one)) - Number(isOfRest(other))),
+  ]);
+  return { ...form, orders: Object.fromEntries(orders) };
 }
 
 /** The same form where the tasks say nothing new. */

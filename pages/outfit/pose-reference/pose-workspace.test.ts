@@ -261,7 +261,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
 );
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
-  'what a press of %s has left is to be had alone again after another press, but never without its piece of clothing',
+  'what a press of %s has left is to be had alone again after another press',
   async (model) => {
     const { computer, ...first } = await openPage();
     const { answers, sent, sentIds } = computer;
@@ -295,12 +295,26 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await later.passMinutes(1);
     later.changeSettings({ mode: 'random' });
     expect(button(later)).toMatchObject({ count: rest, warning: '其中已生成的会重做并重新扣点' });
-
-    later.stop();
-    computer.library.delete('衣服0');
-    expect(button(await openPage(computer))).toMatchObject({ label: '开始生成 · 1 张' });
+    answers.query = (id) => taskReply(id, 'running');
+    answers.queryOlder = (id) => computer.reply(id, 'processing');
+    await later.generate();
+    expect(button(later)).toMatchObject({ count: 11, warning: '上一批仍在生成，再次提交会全部重做并重新扣点' });
   },
 );
+
+test('what is left of a piece that has gone from the library is not sent in place of the others', async () => {
+  const { computer, ...first } = await openPage();
+  await first.arrange([2, 1]);
+  computer.answers.submit = () => {
+    throw transportError('network_error', { neverLeft: true });
+  };
+  await first.generate();
+  first.stop();
+  const labelOf = ({ form, readPending }: typeof first) => submitButton(form(), readPending()).label;
+  expect(labelOf(await openPage(computer))).toBe('继续生成 · 3 张');
+  computer.library.delete('衣服0');
+  expect(labelOf(await openPage(computer))).toBe('开始生成 · 1 张');
+});
 
 test.each([
   ['a connection that breaks off', () => transportError('network_error', { neverLeft: true })],

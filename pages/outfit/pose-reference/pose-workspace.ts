@@ -8,7 +8,7 @@ import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import { buildPoseBatch, type ImportPose } from './build-batch.ts';
 import { allocatePoseReferences } from './draw-poses.ts';
-import { orderOf, unsentOf, withOrdered } from './ordered-pictures.ts';
+import { orderOf, unsentOf, withOrdered, withRestSent } from './ordered-pictures.ts';
 import { pieceNames, renamedRequest } from './piece-names.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
@@ -56,6 +56,7 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
       // Nothing new may start beside a list that can't be read.
       const left = unsentOf(form(), work.readPending());
       if (left.length > 0) {
+        work.keepNoted(withRestSent(form(), left));
         const names = pieceNames(work, wanted, outputDir);
         await work.sendLeft(
           settings.model,

@@ -97,6 +97,8 @@ async function sell(seed: number): Promise<number> {
     // Whoever has all of it wants it once more.
     const isPlain = there.length === 0 || isWhole;
     if (paid.length > 0 && label.startsWith('开始')) expect(isPlain || warning !== '', story.join('\n')).toBe(true);
+    const remade = paid.filter((request) => alike.some((made) => numberedOf(made.request) === numberedOf(request)));
+    if (label.startsWith('继续')) expect(remade.length === 0 || warning !== '', story.join('\n')).toBe(true);
     const batch = charged.filter(({ request }) => request.generationBatchId === paid[0]?.generationBatchId);
     const pictures = batch.map(({ request }) => numberedOf(request));
     expect(new Set(pictures).size, story.join('\n')).toBe(pictures.length);
