@@ -275,3 +275,14 @@ test('before a film the seller reads when no audio has his text, or none has it 
   await page.getByRole('button', { name: '音色 v1' }).click();
   await expectWarning('当前音色还没有配音，视频仍按勾选的音频生成');
 });
+
+test('quick clicks on 移除 take one text of the list, however many there are', async () => {
+  show();
+  for (const text of ['第一条', '第二条', '第三条']) {
+    await page.getByLabelText('文案内容').fill(text);
+    await page.getByRole('button', { name: '加入文案清单' }).click();
+  }
+  pressElsewhere();
+  await page.getByRole('button', { name: '移除' }).first().tripleClick();
+  await expect.poll(() => page.getByRole('button', { name: '移除' }).elements()).toHaveLength(2);
+});

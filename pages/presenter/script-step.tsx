@@ -1,6 +1,6 @@
 import { FileText } from 'lucide-react';
 import { type CompositionEvent, useRef } from 'react';
-import { Badge, Button, Empty, Fold, Message, SectionHead, TextArea } from '../ui/index.ts';
+import { Badge, Button, Empty, Fold, isMeantClick, Message, SectionHead, TextArea } from '../ui/index.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
@@ -135,8 +135,8 @@ export function ScriptResults({ work, view: { drafts } }: StepProps) {
                 <p className={s.draft}>{text}</p>
                 <div className={s.line}>
                   <span className="hint">{`${text.trim().length} 字`}</span>
-                  {/* The second of a double click would take the next text. */}
-                  <Button kind="quiet" size="xs" onClick={({ detail }) => detail !== 2 && work.removeDraft(id)}>
+                  {/* Another quick click would take the next text. */}
+                  <Button kind="quiet" size="xs" onClick={() => isMeantClick() && work.removeDraft(id)}>
                     移除
                   </Button>
                 </div>
