@@ -259,27 +259,28 @@ test.each<[how: string, lostMethod?: string]>([
   },
 );
 
-test('whoever takes his photo out while the connection is broken pays for the next film without it', async () => {
-  for (const lostFirst of ['createCanvasEdge', 'deleteCanvasEdge']) {
-    await openCanvas();
-    let isBroken = false;
-    lossOf = (method) => {
-      isBroken ||= method === lostFirst;
-      return isBroken ? (method === 'createCanvasEdge' ? 'reply' : 'request') : undefined;
-    };
-    addPhoto();
-    void generate(canvas, film);
-    arrive();
-    await line.settle();
-    // The line of its card is being drawn.
-    while (!row()?.edges.some(({ edge_type: type }) => type === 'reference')) await line.letGo();
-    canvas.removeDraftImage(film, 'own');
-    await line.letAllGo();
-    lossOf = () => undefined;
-    // The first press may find the line that the canvas has meanwhile.
-    for (const _ of 'ab') if (paid().length === 0) await generateNow();
-    expect(paid()).toEqual([['红色杯子']]);
-  }
+test.each<[does: string, lostFirst: string, work: () => void, next: string[]]>([
+  ['waits', 'createCanvasEdge', () => {}, [addressOf('own.png'), '红色杯子']],
+  ['takes his photo out', 'createCanvasEdge', () => canvas.removeDraftImage(film, 'own'), ['红色杯子']],
+  ['takes his photo out', 'deleteCanvasEdge', () => canvas.removeDraftImage(film, 'own'), ['红色杯子']],
+])('whoever %s when the connection breaks at %s gets his film with the next press', async (_does, lost, work, next) => {
+  let isBroken = false;
+  lossOf = (method) => {
+    isBroken ||= method === lost;
+    return isBroken ? (method === 'createCanvasEdge' ? 'reply' : 'request') : undefined;
+  };
+  addPhoto();
+  void generate(canvas, film);
+  arrive();
+  await line.settle();
+  // The line of its card is being drawn.
+  while (!row()?.edges.some(({ edge_type: type }) => type === 'reference')) await line.letGo();
+  work();
+  await line.letAllGo();
+  expect(paid()).toEqual([]);
+  lossOf = () => undefined;
+  await generateNow();
+  expect([paid(), noticeOf(canvas)]).toEqual([[next], '']);
 });
 
 test('no seller waits for the upload of a photo that he has taken out', async () => {

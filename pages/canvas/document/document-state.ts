@@ -49,11 +49,15 @@ export function mergedDocument(
   return { ...next, edges: [...reply.edges.map((edge) => sameOr(edgeById.get(edge.id), edge)), ...localEdges] };
 }
 
-/** What a reading of the canvas brings that the board hasn't shown, as setbacks. It has known the cards in `held`. */
+/**
+ * What a reading of the canvas brings that the board hasn't shown, as setbacks. It has known the cards in `held`, and was
+ * drawing the `lostLines`.
+ */
 export function foreignChanges(
   { nodeById, edges }: Pick<DocumentState, 'nodeById' | 'edges'>,
   held: ReadonlyMap<string, CanvasNode>,
   reply: CanvasDocument,
+  lostLines: ReadonlySet<string>,
 ): Setback[] {
   const contents = reply.nodes.flatMap((node): Setback[] => {
     const shown = nodeById.get(node.id);
@@ -63,15 +67,18 @@ export function foreignChanges(
     if (!shown && held.has(node.id)) return [['content', node.id, unsavedChange]];
     return [['content', node.id, shown && isNodeBusy(shown) ? stillRunning : changedElsewhere]];
   });
-  const lines = [...without(reply.edges, edges), ...without(edges, reply.edges)]
+  const drawn = without(reply.edges, edges).filter((edge) => !lostLines.has(joinedBy(edge)));
+  const lines = [...drawn, ...without(edges, reply.edges)]
     .filter(({ id, edge_type }) => edge_type !== 'derived' && !isLocalEdge(id))
     .map(({ target_node_id: id }): Setback => ['lines', id, changedElsewhere]);
   return [...contents, ...lines];
 }
 
+type Ends = Pick<CanvasEdge, 'source_node_id' | 'target_node_id' | 'edge_type'>;
+
 /** What a line joins. Its id changes when it is drawn anew, and those of its cards when the service has made them. */
 export const joinedBy = (
-  { source_node_id: source, target_node_id: target, edge_type }: CanvasEdge,
+  { source_node_id: source, target_node_id: target, edge_type }: Ends,
   currentId = (id: string) => id,
 ): string => JSON.stringify([currentId(source), currentId(target), edge_type]);
 

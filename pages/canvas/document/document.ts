@@ -56,6 +56,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   const firstIdOf = new Map<string, string>();
   /** Deleted cards, as they were last. */
   const releasedNodes = new Map<string, CanvasNode>();
+  /** The answers to them got lost, and the composer shows the pictures that they bring. By what they join. */
+  const lostLines = new Set<string>();
   /** Cards that get their content from the run of another one. The service doesn't say that they run. */
   const awaitingIds = new Set<string>();
   /** The file that was chosen last for each card, by the card's key, while it is on its way. */
@@ -96,7 +98,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
         isFirst && countBefore === selectionCount ? (reply.workspace.last_selected_node_id ?? null) : shown.selectedId;
       revision = reply.workspace.revision;
       isOutdated = false;
-      if (!isFirst) for (const change of foreignChanges(shown, held, reply)) setbacks.add(...change);
+      if (!isFirst) for (const change of foreignChanges(shown, held, reply, lostLines)) setbacks.add(...change);
+      lostLines.clear();
       held = new Map(reply.nodes.map((node) => [node.id, node]));
       show({
         ...merged,
@@ -212,6 +215,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     tryTwice,
     updateNode,
     unsavedPlaces,
+    lostLines,
     awaitingIds,
     arrivals,
     setbacks,

@@ -2,9 +2,9 @@ import type { Fields } from '../../core/base/read-first.ts';
 import type { CanvasEdge, CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { feedingIds, isSame } from '../document/document-state.ts';
+import { feedingIds, isSame, joinedBy } from '../document/document-state.ts';
 import { feedsAsBefore } from '../document/node-reading.ts';
-import { changedSincePress } from '../document/setbacks.ts';
+import { changedSincePress, unsavedChange } from '../document/setbacks.ts';
 import type { CanvasUpload, uploadCanvasMedia } from '../media/canvas-upload.ts';
 import { workflowImageModel } from '../settings/spec-options.ts';
 import type { CanvasDraftImage } from '../workspace/workspace.ts';
@@ -95,6 +95,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
         const line = lineOf(nodeId, picture);
         if (line) await document.tryTwice(() => changes.inTurn.removeEdge(line.id));
         if (!document.isOutdated() && !lineOf(nodeId, picture)) prepared.get(nodeId)?.delete(id);
+        else document.setbacks.add('lines', nodeId, unsavedChange);
       }
     });
   }
@@ -163,7 +164,8 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
       const { card } = known(node.id, reference) ?? {};
       if (!card) return;
       if (!(await changes.addEdge(card.id, node.id, 'reference'))) {
-        // The next press finds what has become of the line.
+        // The next press finds what has become of the line, at the latest in its own turn.
+        document.lostLines.add(joinedBy({ source_node_id: card.id, target_node_id: node.id, edge_type: 'reference' }));
         await document.turn(readLostLines);
         throw new Error('参考图关联失败，尚未生成');
       }
