@@ -70,11 +70,11 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
 /** What was left and is sent now comes after what was ordered of the same pictures meanwhile. */
 export function withRestSent(form: PoseForm, left: PendingOfBoth): PoseForm {
   const isOfRest = ({ requests }: LastOrder) => left.some(({ id }) => id in requests);
-  const orders = Object.entries(form.orders).map(([picture, known]) => [
+  const others = Object.entries(form.orders).map(([picture, known]) => [
     picture,
-    known.toSorted((one, other) => Number(isOfRest(one)) - Number(isOfRest(other))),
+    known.filter((order) => !isOfRest(order)),
   ]);
-  return { ...form, orders: Object.fromEntries(orders) };
+  return withOrdered({ ...form, orders: Object.fromEntries(others) }, left);
 }
 
 /** The same form where the tasks say nothing new. */
@@ -99,9 +99,12 @@ function asMadeGood(tasks: readonly StoredGenerationTask[]): StoredGenerationTas
   });
 }
 
-/** The same before a press that sends what was left. */
-export const remadeWithRest = ({ orders }: PoseForm, left: PendingOfBoth): string =>
-  ordersOf(orders, []).isPaidElsewhere(left) ? someMadeText : '';
+/** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
+export function remadeWithRest({ orders }: PoseForm, left: PendingOfBoth): string {
+  const known = new Set(Object.values(orders).flatMap((own) => own.flatMap(({ requests }) => Object.keys(requests))));
+  const isRemade = left.some(({ id }) => !known.has(id)) || ordersOf(orders, []).isPaidElsewhere(left);
+  return isRemade ? someMadeText : '';
+}
 
 /** What the next press would make and charge again. */
 export const remadePictures = (form: PoseForm): string =>

@@ -302,6 +302,29 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test('what is left is not paid for unread either, however often the same was ordered in other poses', async () => {
+  const page = await openPage();
+  const { answers } = page.computer;
+  const { submit } = answers;
+  answers.submit = () => {
+    throw transportError('network_error', { neverLeft: true });
+  };
+  await page.arrange([1]);
+  await page.generate();
+  answers.submit = submit;
+  page.changeSettings({ mode: 'sequence' });
+  for (let press = 0; press < 10; press += 1) {
+    await page.generate();
+    await page.passMinutes(1);
+  }
+  page.changeSettings({ mode: 'random' });
+  const button = () => submitButton(page.form(), page.readPending());
+  expect(button()).toEqual({ count: 1, label: '继续生成 · 1 张', warning: '其中已生成的会重做并重新扣点' });
+  answers.query = (id) => taskReply(id, 'running');
+  await page.generate();
+  expect(button().warning).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+});
+
 test('what is left of a piece that has gone from the library is not sent in place of the others', async () => {
   const { computer, ...first } = await openPage();
   await first.arrange([2, 1]);
