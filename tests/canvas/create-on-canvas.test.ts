@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { pressElsewhere } from '../../pages/ui/second-click.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
 import { until } from '../program/until.ts';
@@ -138,7 +139,10 @@ test('while his own photo is on its way, the seller still decides what is paid f
   const { charges, tasks, canvases } = service.state.records;
   const charged = charges.length;
   const says = (text: string) => page.getByRole('alert').getByText(text).waitFor();
-  const run = () => canvas.tool('运行').click();
+  async function run(): Promise<void> {
+    await page.evaluate(pressElsewhere);
+    await canvas.tool('运行').click();
+  }
   /** What is done once the photo lies with the service and the program doesn't know yet. */
   async function runAnd(work: () => Promise<unknown>): Promise<void> {
     service.faults.order({ path: 'upload/complete', kind: 'hold-reply' });
