@@ -276,11 +276,16 @@ describe('a run', () => {
     expect(work.shown().notice?.text).toMatch('目录没有写入权限');
   });
 
-  it('of one picture that is not saved says so before it is ordered again, until the seller saves it', async () => {
+  it.each([
+    ['comes', () => Promise.resolve()],
+    ['is lost', () => Promise.reject(lostReply())],
+  ])('of one picture that is not saved says so until the seller saves it, where its reply %s', async (_what, reply) => {
     const work = await open();
     await writeWords(work);
+    page.answers.reply = reply;
     page.host.saveGeneratedImages.mockRejectedValueOnce(new Error('目录没有写入权限'));
     await work.submitPoseChange();
+    await work.show();
     await savedNames(work);
     expect(work.repeatWarning()).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
     await work.show();

@@ -83,7 +83,10 @@ export function createTaskRestore(
     try {
       const before = current.turn();
       const task = await lookUp(record);
-      if (task && isLive() && current.turn() === before) current.show(task);
+      if (!task || !isLive()) return;
+      // What becomes of its saving is noted there.
+      items.patchTaskItem(record.body.clientRequestId, accepted(task));
+      if (current.turn() === before) current.show(task);
     } catch (error) {
       if (isLive()) base.showFailure(error, wasNeverAccepted(error) ? '' : '正在恢复连接：');
     }
