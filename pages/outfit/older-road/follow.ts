@@ -2,6 +2,7 @@ import type { LegacyLookupResult } from '../../core/api/request-lookup/lookup.ts
 import { isRecord } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { unlessClaimed } from '../../core/tasks/poll-claims.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
@@ -10,7 +11,7 @@ import { legacyWireBusinessMode } from './canonical-request.ts';
 import type { OutfitLegacyPendingRequest } from './pending-outfit.ts';
 import { readOutfitReply } from './read-reply.ts';
 import { createRetryTimers, longPauseMs } from './retry-timers.ts';
-import { mayHaveLeft, type OutfitLegacyRun } from './run.ts';
+import type { OutfitLegacyRun } from './run.ts';
 import { freshResults, keptResults, saveOutfitLegacyResult } from './save-result.ts';
 
 /** Follows requests that have left until their picture is saved, or the service says how they ended. It never sends. */

@@ -8,7 +8,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { createEventDelivery } from '../../core/tasks/image-requests/event-delivery.ts';
-import { leftRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { leftRequest, mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { errorStatusOf } from '../../core/tasks/image-requests/request-messages.ts';
 import { isInTaskList } from '../../core/tasks/image-requests/task-store-match.ts';
 import { createRequestNotice } from '../../core/tasks/request-notice.ts';
@@ -259,10 +259,6 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
 }
 
 export type OutfitLegacyRun = ReturnType<typeof createOutfitLegacyRun>;
-
-/** May have cost points: from then on it is looked up, and never sent. */
-export const mayHaveLeft = ({ taskId, generationSubmissionState: state }: StoredGenerationTask): boolean =>
-  Boolean(taskId) || state === 'unknown';
 
 /** A request stays what it was when it was written down, and what has left can't be made unsent. */
 function mayBecome(before: OutfitLegacyPendingRequest, after: OutfitLegacyPendingRequest): boolean {

@@ -2,12 +2,13 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { isLostReply } from '../../core/base/request-errors.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { assertReferenceUrlsFresh } from '../../core/tasks/image-requests/reference-addresses.ts';
 import { reasonOfRefusal, refusalReason } from '../../core/tasks/image-requests/request-messages.ts';
 import { outfitLegacyCanonicalRequest } from './canonical-request.ts';
 import type { OutfitFollowUp } from './follow.ts';
 import { type OutfitLegacyPendingRequest, receipt, sentBody } from './pending-outfit.ts';
-import { mayHaveLeft, type OutfitLegacyRun } from './run.ts';
+import type { OutfitLegacyRun } from './run.ts';
 import { acceptedTaskIdFromFailure, classifyOutfitSubmitFailure, outfitReceiptSnapshot } from './submit-failure.ts';
 
 const sameText = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

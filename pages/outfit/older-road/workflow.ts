@@ -3,6 +3,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
+import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { saveStoredTask } from '../../core/tasks/image-requests/save-selected-task.ts';
 import { createSelection } from '../../core/tasks/image-requests/selected-task.ts';
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
@@ -14,7 +15,7 @@ import { assertOutfitLegacyRecord } from './check-record.ts';
 import { createOutfitFollowUp } from './follow.ts';
 import { type OutfitLegacyPendingRequest, outfitPairKey } from './pending-outfit.ts';
 import type { OutfitLegacyReview, OutfitLegacySetup } from './road-view.ts';
-import { createOutfitLegacyRun, mayHaveLeft } from './run.ts';
+import { createOutfitLegacyRun } from './run.ts';
 import { submitOutfitLegacyRequest } from './send.ts';
 
 type BuildRecords = () => Promise<readonly StoredGenerationTask[]>;
