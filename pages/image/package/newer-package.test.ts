@@ -233,6 +233,8 @@ test.each([
   const order = packageOrder(['杯子', '鞋子', '台灯'], { model, steps: ['main_images', 'white_bg'] });
   await page.work.submit(order);
   await page.pass(5_000);
+  // He has had a look at another mode meanwhile, and typed a word there.
+  order.options.mainCombinedPrompt = '晨光';
   expect([page.work.sendsRest(order), page.work.warningBefore(order)]).toEqual([true, '']);
   // Other products are another package, and the older models know nothing of the rest.
   const older = { ...order, options: { ...order.options, model: 'legacy' } as const };

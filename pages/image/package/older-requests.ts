@@ -6,13 +6,7 @@ import { gptRequestSizeForSlice, whiteFactoryOutputSize } from '../../core/tasks
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { skuDefaultResolution } from '../sku/sku-choices.ts';
 import { buildSkuImageRequest, type SkuImageAddresses } from '../sku/sku-request.ts';
-import {
-  detailAddition,
-  detailManualPrompts,
-  effectiveSkuSizes,
-  mainAdditions,
-  type PackageOptions,
-} from './package-options.ts';
+import { detailManualPrompts, effectiveSkuSizes, type PackageOptions, withSentWords } from './package-options.ts';
 import { detailPrompt, mainPrompt, productHint, whitePrompt } from './package-prompts.ts';
 import type { PackageStep } from './package-steps.ts';
 
@@ -46,18 +40,13 @@ function mainRequest({ options, businessMode, productName, addresses, newId }: O
   const id = newId('main');
   const model = options.models.main_images;
   const modes = { auto: 'AI智能匹配', combined: '综合填写', separate: '分开控制' };
-  const { hint, sellingPoints } = mainAdditions(options);
+  const words = withSentWords(options);
   const values = {
     提示词模式: modes[options.mainPromptMode],
-    商品名称: productHint(hint, productName),
-    核心卖点: sellingPoints,
-    综合提示词: options.mainPromptMode === 'combined' ? options.mainCombinedPrompt : '',
-    ...Object.fromEntries(
-      options.mainSchemePrompts.map((prompt, index) => [
-        `主图方案${index + 1}提示词`,
-        options.mainPromptMode === 'separate' ? prompt : '',
-      ]),
-    ),
+    商品名称: productHint(words.mainProductHint, productName),
+    核心卖点: words.mainSellingPoints.trim(),
+    综合提示词: words.mainCombinedPrompt,
+    ...Object.fromEntries(words.mainSchemePrompts.map((prompt, index) => [`主图方案${index + 1}提示词`, prompt])),
     输出比例: options.ratios.main_images,
   };
   const slice = legacySliceSpec('product', values);
@@ -91,7 +80,7 @@ function whiteRequest({ options, businessMode, productName, addresses, newId }: 
 
 function detailRequest({ options, businessMode, productName, addresses, newId }: OlderRequestInputs): OlderRequest {
   const id = newId('detail');
-  const hint = productHint(detailAddition(options), productName);
+  const hint = productHint(withSentWords(options).detailProductHint, productName);
   const values = {
     生成方式: options.detailPromptMode === 'manual' ? '自由填写提示词' : 'AI全自动匹配',
     商品名称: hint,

@@ -15,7 +15,7 @@ import {
   productNameOf,
 } from './package-options.ts';
 import { promptOfStep } from './package-prompts.ts';
-import { packageRequestSignature, textSignature } from './package-signature.ts';
+import { requestsOfPackage, textSignature } from './package-signature.ts';
 import type { PackageStep } from './package-steps.ts';
 
 /** Of the older models: nobody knows any more which photos these are of. */
@@ -51,8 +51,7 @@ export function createPackageOrders(tasks: TaskParts['tasks'], businessMode: Bus
 
     warningBefore(order: PackageOrder, pending: readonly PendingImageRequest[]): string {
       const isOlder = order.options.model === 'legacy';
-      const signature = isOlder ? '' : packageRequestSignature(order, businessMode);
-      const ofForm = pending.filter(({ details }) => details?.packageDraftKey === signature);
+      const ofForm = isOlder ? [] : requestsOfPackage(order, businessMode, pending);
       const now = standing({ things: thingsOf(order), wishes: order.options.model });
       // The press sends the rest, or waits for the others.
       if (ofForm.some(isUnsent)) return isPaidElsewhere(leftBehind(ofForm)) ? someMadeText : '';

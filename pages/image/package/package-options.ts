@@ -93,21 +93,24 @@ export const filesPerProduct = (options: PackageOptions): number =>
 export const requestsPerProduct = (options: PackageOptions): number =>
   countOf(options, { main_images: 1, white_bg: 1, detail_images: 1 });
 
-/** Only what belongs to the chosen mode: the words of another one are neither meant nor paid for. */
+/** As if nothing stood in the fields of the modes that aren't chosen: their words are neither meant nor paid for. */
+export function withSentWords(options: PackageOptions): PackageOptions {
+  const { mainPromptMode, detailPromptMode } = options;
+  const { mainSchemePrompts, detailPrompts } = firstPackageOptions;
+  return {
+    ...options,
+    ...(mainPromptMode !== 'auto' && { mainProductHint: '', mainSellingPoints: '' }),
+    ...(mainPromptMode !== 'combined' && { mainCombinedPrompt: '' }),
+    ...(mainPromptMode !== 'separate' && { mainSchemePrompts }),
+    ...(detailPromptMode === 'auto' ? { detailPrompts } : { detailProductHint: '' }),
+  };
+}
+
 export const mainManualPrompts = (options: PackageOptions): readonly string[] =>
   ({ auto: [], combined: [options.mainCombinedPrompt], separate: options.mainSchemePrompts })[options.mainPromptMode];
 
 export const detailManualPrompts = (options: PackageOptions): readonly string[] =>
   options.detailPromptMode === 'manual' ? options.detailPrompts.slice(0, options.detailCount) : [];
-
-/** What is added for all products, by the same rule. */
-export const mainAdditions = ({ mainPromptMode, mainProductHint, mainSellingPoints }: PackageOptions) =>
-  mainPromptMode === 'auto'
-    ? { hint: mainProductHint, sellingPoints: mainSellingPoints.trim() }
-    : { hint: '', sellingPoints: '' };
-
-export const detailAddition = ({ detailPromptMode, detailProductHint }: PackageOptions): string =>
-  detailPromptMode === 'auto' ? detailProductHint : '';
 
 /** A product of the package: its photo, and the name that the seller has given it. */
 export interface PackageProduct {

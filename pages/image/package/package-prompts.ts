@@ -1,13 +1,7 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { detailCollagePrompt } from '../../core/contracts/collage-prompts/detail.ts';
 import { productMainCollagePrompt } from '../../core/contracts/collage-prompts/product-main.ts';
-import {
-  detailAddition,
-  detailManualPrompts,
-  mainAdditions,
-  mainManualPrompts,
-  type PackageOptions,
-} from './package-options.ts';
+import { detailManualPrompts, mainManualPrompts, type PackageOptions, withSentWords } from './package-options.ts';
 
 /** How phones, cameras, messengers and the clipboard begin the name of a photo. Some begin with the time, or have a code. */
 const deviceBeginnings = [
@@ -34,10 +28,10 @@ export function mainPrompt(
   businessMode: BusinessMode,
   motherPixelSize?: string,
 ): string {
-  const { hint, sellingPoints } = mainAdditions(options);
+  const { mainProductHint, mainSellingPoints } = withSentWords(options);
   return productMainCollagePrompt({
-    productHint: productHint(hint, productName),
-    sellingPoints,
+    productHint: productHint(mainProductHint, productName),
+    sellingPoints: mainSellingPoints.trim(),
     outputRatio: options.ratios.main_images,
     businessMode,
     promptMode: options.mainPromptMode,
@@ -53,7 +47,7 @@ export function whitePrompt(options: PackageOptions, productName: string): strin
 
 export function detailPrompt(options: PackageOptions, productName: string, businessMode: BusinessMode): string {
   return detailCollagePrompt({
-    productHint: productHint(detailAddition(options), productName),
+    productHint: productHint(withSentWords(options).detailProductHint, productName),
     detailCount: options.detailCount,
     outputRatio: options.ratios.detail_images,
     businessMode,

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { packageRequestSignature, textSignature } from './package-signature.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import type { PackageOptions } from './package-options.ts';
+import { packageRequestSignature, requestsOfPackage, textSignature } from './package-signature.ts';
 import { packageOrder } from './package-work.fixture.ts';
 
 // Known values of both hashes.
@@ -11,10 +13,45 @@ test.each([
   expect(textSignature(text)).toBe(signature);
 });
 
+const words = {
+  mainProductHint: '礼盒装',
+  mainSellingPoints: '保温',
+  mainCombinedPrompt: '晨光',
+  mainSchemePrompts: ['晨光', '', '', ''],
+  detailProductHint: '礼盒装',
+  detailPrompts: ['晨光', ...Array(8).fill('')],
+};
+
+test.each<[modes: Partial<PackageOptions>, sent: (keyof typeof words)[]]>([
+  [{}, ['mainProductHint', 'mainSellingPoints', 'detailProductHint']],
+  [{ mainPromptMode: 'combined', detailPromptMode: 'manual' }, ['mainCombinedPrompt', 'detailPrompts']],
+  [{ mainPromptMode: 'separate', detailPromptMode: 'manual' }, ['mainSchemePrompts', 'detailPrompts']],
+])('with %o, only %o make another package', (modes, sent) => {
+  const signed = (changes: Partial<PackageOptions>) =>
+    packageRequestSignature(
+      packageOrder(['杯子'], { steps: ['main_images', 'detail_images'], ...modes, ...changes }),
+      'domestic',
+    );
+  const isOther = Object.entries(words).filter(([name, value]) => signed({ [name]: value }) !== signed({}));
+  expect(isOther.map(([name]) => name)).toEqual(sent);
+});
+
 test('words of a step that is off change nothing, blanks of one that is on do', () => {
-  const order = packageOrder(['杯子']);
-  const signed = (changes: object) =>
-    packageRequestSignature({ ...order, options: { ...order.options, ...changes } }, 'domestic');
+  const signed = (changes: object) => packageRequestSignature(packageOrder(['杯子'], changes), 'domestic');
   expect(signed({ whiteProductType: '杯子' })).toBe(signed({}));
   expect(signed({ mainSellingPoints: ' ' })).not.toBe(signed({}));
+});
+
+// As earlier versions have written them down.
+test.each<[packageDraftKey: string, changes: Partial<PackageOptions>]>([
+  ['v1:762:42c7ab3e:8f1081a4', { mainSellingPoints: '保温' }],
+  ['v1:764:de78413:929ba325', { mainSellingPoints: '保温', mainCombinedPrompt: '晨光' }],
+])('open requests with the signature %s still belong to the package with %o', (packageDraftKey, changes) => {
+  const order = packageOrder(['杯子'], {
+    steps: ['main_images', 'white_bg', 'detail_images', 'sku_images'],
+    ...changes,
+  });
+  const request = { details: { packageDraftKey } } as Partial<PendingImageRequest> as PendingImageRequest;
+  expect(requestsOfPackage(order, 'domestic', [request])).toEqual([request]);
+  expect(requestsOfPackage({ ...order, outputRoot: 'E:\\素材' }, 'domestic', [request])).toEqual([]);
 });

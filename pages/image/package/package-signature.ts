@@ -1,14 +1,26 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { effectiveSkuSizes, enabledSteps, type PackageOrder, productNameOf } from './package-options.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
+import { effectiveSkuSizes, enabledSteps, type PackageOrder, productNameOf, withSentWords } from './package-options.ts';
 import type { PackageStep } from './package-steps.ts';
 
 const fileFields = ({ name, size, lastModified, type }: File) => ({ file: name, size, modified: lastModified, type });
 
-/**
- * Stands for everything that a package is made of. Requests carry it, so that the same package can't start twice. Records
- * of earlier versions carry it too: order and names of the fields stay as they are.
- */
-export function packageRequestSignature(order: PackageOrder, businessMode: BusinessMode): string {
+/** Stands for everything that a package is made of. Requests carry it, so that the same package can't start twice. */
+export const packageRequestSignature = (order: PackageOrder, businessMode: BusinessMode): string =>
+  signatureOf({ ...order, options: withSentWords(order.options) }, businessMode);
+
+/** Those of this very package. Earlier versions have signed the words of all modes. */
+export function requestsOfPackage(
+  order: PackageOrder,
+  businessMode: BusinessMode,
+  requests: readonly PendingImageRequest[],
+): PendingImageRequest[] {
+  const signatures = [packageRequestSignature(order, businessMode), signatureOf(order, businessMode)];
+  return requests.filter(({ details }) => signatures.includes(details?.packageDraftKey ?? ''));
+}
+
+/** Records of earlier versions carry it, too: order and names of the fields stay as they are. */
+function signatureOf(order: PackageOrder, businessMode: BusinessMode): string {
   const { options, products, references, outputRoot } = order;
   const steps = enabledSteps(options);
   const whenEnabled = (step: PackageStep, fields: object) =>

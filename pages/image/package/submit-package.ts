@@ -21,7 +21,7 @@ import {
   requestsPerProduct,
 } from './package-options.ts';
 import { buildPackageV2Records, type PackageBatch, type ReadyProduct } from './package-requests.ts';
-import { packageRequestSignature } from './package-signature.ts';
+import { packageRequestSignature, requestsOfPackage } from './package-signature.ts';
 import { packageStepOrder, packageSteps } from './package-steps.ts';
 import type { PackageWorkBase } from './package-work-base.ts';
 import type { PackageWorkflows } from './package-workflows.ts';
@@ -100,13 +100,9 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     return requests.filter(({ id }) => ids.has(id));
   }
 
-  function ofPackage(order: PackageOrder, pending: readonly PendingImageRequest[]): PendingImageRequest[] {
-    const signature = packageRequestSignature(order, businessMode);
-    return pending.filter(({ details }) => details?.packageDraftKey === signature);
-  }
-
   /** What stayed behind when the rest of this package left; nothing for a new one. */
-  const restOf = (order: PackageOrder): PendingImageRequest[] => leftBehind(ofPackage(order, readLedgers()));
+  const restOf = (order: PackageOrder): PendingImageRequest[] =>
+    leftBehind(requestsOfPackage(order, businessMode, readLedgers()));
 
   /** Whether the next press sends that, and nothing else. */
   function sendsRest(order: PackageOrder): boolean {
@@ -120,7 +116,7 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
   /** The open requests of this very package. Those of earlier versions can't be told from others. */
   function underWay(order: PackageOrder): PendingImageRequest[] {
     const pending = readLedgers();
-    const same = ofPackage(order, pending);
+    const same = requestsOfPackage(order, businessMode, pending);
     if (same.length > 0) {
       refuseUnless(!same.every(isUnsent), '部分任务尚未提交；可取消未提交的请求。');
       return same;
