@@ -66,6 +66,8 @@ export interface StoredGenerationTask {
   readonly updatedAt?: string;
   /** When its request left, which may be long after the record was written. Earlier versions don't tell. */
   readonly leftAt?: string;
+  /** When the service first said that it is done without naming any result: they may come later. */
+  readonly resultsLateSince?: string;
   /** The service's id, once it accepted the work. */
   readonly taskId?: string;
   readonly estimatedPoints?: string | number;

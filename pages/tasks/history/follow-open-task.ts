@@ -4,6 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { taskStatusFromResponse } from '../../core/base/task-replies.ts';
 import { wordOfStatus } from '../../core/base/task-states.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
+import { stateOfLateResults } from '../../core/tasks/older-requests/late-results.ts';
 import { standsInJournal } from '../../core/tasks/older-requests/lost-task.ts';
 import { knownPoints } from '../../core/tasks/older-requests/older-replies.ts';
 import { hasPartialResults, restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
@@ -38,6 +39,11 @@ export async function followOpenTask(
   }
   const reply = await queryStoredTask(work.apiClient, task);
   if (!work.isCurrent()) return;
+  const late = stateOfLateResults(task, reply, pageClock.now());
+  if (late) {
+    patchGenerationTask(id, { ...late, ...knownPoints(reply) });
+    return;
+  }
   const status = taskStatusFromResponse(reply, '');
   const hasResults =
     status === '' ? payloadHasResultUrls(reply) : isTaskFailed(status) && hasPartialResults(task, reply);

@@ -63,6 +63,30 @@ test('the results of an open task are saved while the page is there', async () =
   expect(loadGenerationTasks()[0]).toMatchObject({ status: '已完成', chargedPoints: '0.5' });
 });
 
+test('a film whose address comes some time after it is done is waited for, and saved', async () => {
+  store({ status: '生成中', page: 'video' });
+  replies = { '/client/generation/tasks/t1': { status: 'completed' } };
+  show();
+  await expect.element(row('红帆布鞋')).toHaveTextContent('结果同步中');
+  expect(loadGenerationTasks()[0]?.status).toBe('等待恢复');
+
+  replies = { '/client/generation/tasks/t1': { status: 'completed', result_urls: ['https://img.example/1.mp4'] } };
+  await page.getByRole('button', { name: '刷新状态' }).click();
+  await expect.element(row('红帆布鞋')).toHaveTextContent('生成完成');
+});
+
+const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString();
+
+test.each<[what: string, changes: Partial<StoredGenerationTask>, reply: object]>([
+  ['was not named for twenty minutes', { resultsLateSince: minutesAgo(20) }, { status: 2 }],
+  ['is missing among those of its order', { resultIndex: 1 }, { status: 2, result_urls: [image] }],
+])('a picture that %s has failed', async (_what, changes, reply) => {
+  store({ status: '等待恢复', ...changes });
+  replies = { '/client/generation/tasks/t1': reply };
+  show();
+  await expect.element(row('红帆布鞋')).toHaveTextContent('服务端已完成，但未返回结果链接');
+});
+
 test('a press while the page that made a result still saves it waits for that, and leaves no second file', async () => {
   store({ status: '保存中', resultImages: [image] });
   acquireBatchPollTask('t1');

@@ -1,4 +1,3 @@
-import { payloadHasResultUrls } from '../../core/base/result-addresses.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt, keptFailure } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -6,6 +5,7 @@ import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { endOfSaving } from '../../core/tasks/saving/part-of-order.ts';
+import { ownResults } from '../../core/tasks/saving/reply-images.ts';
 import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
@@ -102,7 +102,7 @@ async function saveFromService(work: HistoryWork, stored: StoredGenerationTask, 
   const { id, taskId, resultIndex } = task;
   const reply = await queryStoredTask(work.apiClient, task);
   if (!work.isCurrent()) return '账号已切换，请返回原账号重新保存';
-  refuseUnless(payloadHasResultUrls(reply), '暂时无法获取生成结果，请稍后刷新记录再保存');
+  refuseUnless(ownResults(task, reply).length > 0, '暂时无法获取生成结果，请稍后刷新记录再保存');
   // The same names as before: the images that were still there aren't saved a second time.
   const copy = copyUnlessMissing(task, historyCopy(work.businessMode, task.page ?? '', stored.taskId ?? id));
   const isComplete = await restoreCompletedStoredTask({ ...task, outputDir }, reply, { copy, press: work.press });

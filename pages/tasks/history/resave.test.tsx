@@ -123,6 +123,20 @@ test('an open request is saved under the names of its page, which may have saved
   expect(saveGeneratedImages).toHaveBeenCalledWith(expect.objectContaining({ baseName: task.id, onlyOnce: true }));
 });
 
+test('a press fails no picture that the service hasn’t named yet, also when it repeats the seller’s photo', async () => {
+  const urls = ['https://img.example/photo.png'];
+  upsertGenerationTask(
+    storedTask({
+      taskId: 't1',
+      status: '等待恢复',
+      regenerateRequest: { submitMethod: 'generation', payload: { urls } },
+    }),
+  );
+  queryTask.mockResolvedValue({ status: 2, result_urls: urls });
+  await expect(resaveHistoryTask(historyWork(), stored('r') ?? storedTask())).rejects.toThrow('暂时无法获取生成结果');
+  expect(stored('r')?.status).toBe('等待恢复');
+});
+
 test('what others save while the service is asked for it does not come a second time', async () => {
   const task = acceptedRequest();
   queryTask.mockResolvedValue(taskReply(task.id, 'completed')).mockImplementationOnce(async () => {

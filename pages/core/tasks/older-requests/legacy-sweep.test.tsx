@@ -251,21 +251,24 @@ test('what could not be saved is fetched once for the folder that the seller cho
   expect(slowly).toHaveBeenCalledTimes(records.length);
 });
 
+/** Sweeps so many minutes after the last time, each time in another start of the program. */
+function startsWith(client: ReturnType<typeof service>) {
+  let now = signedInAt;
+  return async (minutes: number) => {
+    now += minutes * 60_000;
+    const parts = at(() => now);
+    await createLegacySweep(client, 7, parts).sweep();
+    return stored()?.status;
+  };
+}
+
 test('a request that never reached the service ends after a while, and is asked for all the same', async () => {
   writeGenerationTasks([task({ status: '提交任务', generationSubmissionState: 'unknown', ...request('r') })]);
-  let now = signedInAt;
   const lookup: Partial<LegacyLookupResult> = { kind: 'unresolved', reason: 'not_found' };
   const client = service(lookup, { status: 1 });
-  const sweepAfter = (minutes: number) => {
-    now += minutes * 60_000;
-    // Another start of the program each time.
-    return createLegacySweep(client, 7, { ...taskParts, clock: { ...taskParts.clock, now: () => now } }).sweep();
-  };
+  const sweepAfter = startsWith(client);
   const said = [];
-  for (const minutes of [0, 2, 17, 2]) {
-    await sweepAfter(minutes);
-    said.push(stored()?.status);
-  }
+  for (const minutes of [0, 2, 17, 2]) said.push(await sweepAfter(minutes));
   expect(said).toEqual(['等待恢复', '等待恢复', '等待恢复', '提交失败']);
   const kept = { generationSubmissionState: 'unknown', ...request('r') };
   expect(stored()).toMatchObject({ message: '服务端没有收到，可重新生成', chargedPoints: '0', ...kept });
@@ -279,6 +282,15 @@ test('a request that never reached the service ends after a while, and is asked 
   await sweepAfter(2);
   await untilTried();
   expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', message: '已自动保存 1 张图片' });
+});
+
+test('results that are not named yet are waited for, twenty minutes from the first word that they are made', async () => {
+  writeGenerationTasks([task({ taskId: 't1' })]);
+  const sweepAfter = startsWith(service({}, { status: 2 }));
+  const said = [];
+  for (const minutes of [0, 10, 9, 1]) said.push(await sweepAfter(minutes));
+  expect(said).toEqual(['等待恢复', '等待恢复', '等待恢复', '生成失败']);
+  expect(stored()?.message).toBe('服务端已完成，但未返回结果链接');
 });
 
 test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([

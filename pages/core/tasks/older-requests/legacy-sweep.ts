@@ -16,6 +16,7 @@ import { normalizeStoredTaskForRecovery } from '../saving/stored-task-spec.ts';
 import { isUnsaved, lostSince, notFoundSince } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
+import { stateOfLateResults } from './late-results.ts';
 import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent, isSaveCutOff } from './lost-task.ts';
 import { knownPoints } from './older-replies.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
@@ -216,7 +217,10 @@ export function createLegacySweep(
       });
       return true;
     }
-    if (hasFailed) {
+    const late = stateOfLateResults(task, reply, now());
+    if (late) {
+      tasks.patchGenerationTask(id, { ...late, generationSubmissionState: undefined });
+    } else if (hasFailed) {
       tasks.patchGenerationTask(id, {
         ...knownPoints(reply),
         generationSubmissionState: undefined,

@@ -162,6 +162,16 @@ test.each([
   expect(outcome).toMatchObject({ state: 'recover', error: { message }, submitted: { taskId: 't1' } });
 });
 
+test('a picture that is made and not named yet is waited for elsewhere, from that moment on', async () => {
+  const firstSaid = new Date(time - 60_000).toISOString();
+  const made = { ...running, status: 'completed' };
+  const first = await run([made]);
+  expect(first).toMatchObject({ outcome: { state: 'recover' }, stored: { status: '等待恢复', message: '结果同步中' } });
+  expect(Date.parse(first.stored?.resultsLateSince ?? '')).toBeGreaterThanOrEqual(Date.parse(firstSaid));
+  tasks.patchGenerationTask(id, { resultsLateSince: firstSaid });
+  expect((await run([made])).stored?.resultsLateSince).toBe(firstSaid);
+});
+
 test.each([
   [60_000, image],
   [600_000, 'https://img.example/1.png?signed=anew'],

@@ -21,6 +21,7 @@ import type { SaveOutcome } from '../saving/save-results.ts';
 import { saveTaskResults } from '../saving/save-task-results.ts';
 import { isTaskRunning } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
+import { resultsLateSince } from './late-results.ts';
 import { readSubmission, type SubmittedRequest } from './older-replies.ts';
 import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
 import { hasPartialResults, restoredFields } from './restore-task.ts';
@@ -197,7 +198,11 @@ export async function runOlderTask(
     announceQuotaChange();
     ended.reply = reply;
     if (!record) return;
-    await begin('saving', { ...steps.saving, generationOriginalResultImages: ownResults(record, reply) });
+    await begin('saving', {
+      ...steps.saving,
+      generationOriginalResultImages: ownResults(record, reply),
+      resultsLateSince: resultsLateSince(record, reply, clock.now()),
+    });
     if (finish) return finish(record, reply);
     const restored = restoredFields(record, reply);
     const describe = (outcome: SaveOutcome) => steps.saved(restored(outcome));

@@ -16,6 +16,7 @@ import { type SaveOutcome, saveOutcomeMessage } from '../saving/save-results.ts'
 import { type SavedFields, type SavingOptions, savedState, saveTaskResults } from '../saving/save-task-results.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { Unfetched } from '../unfetched.ts';
+import { withoutResults } from './late-results.ts';
 
 /** Whether the service has done with a task. Some replies hold the results and no status. */
 export function isFinishedReply(reply: unknown): boolean {
@@ -38,7 +39,7 @@ export async function restoreCompletedStoredTask(
 
   const note = (fields: Partial<StoredGenerationTask>) => void tasks.patchGenerationTask(task.id, fields);
   if (!hasOwnResult(task, reply)) {
-    note({ status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' });
+    note(withoutResults);
     return false;
   }
   const saving = { ...options, describe: restoredFields(task, reply), note, tasks, save, keepPreviews };

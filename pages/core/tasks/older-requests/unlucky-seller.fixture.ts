@@ -34,7 +34,7 @@ export function unluckySeller(seed: number) {
   /** Requests in the order in which they came to the service. */
   const arrived: string[] = [];
   const refused = new Set<string>();
-  const paid = new Map<string, { taskId: string; takenAt: number; readyAt: number }>();
+  const paid = new Map<string, { taskId: string; takenAt: number; readyAt: number; namedAt: number }>();
   let time = Date.parse('2025-03-10T08:00:00.000Z');
   let orderCount = 0;
   let isLucky = false;
@@ -57,7 +57,8 @@ export function unluckySeller(seed: number) {
         const taskId = `t${arrived.length}`;
         const isSlow = goesWrong(0.1);
         const takenAt = clock.now() + (isSlow ? random() * 900_000 : 0);
-        paid.set(id, { taskId, takenAt, readyAt: takenAt + random() * 900_000 });
+        const readyAt = takenAt + random() * 900_000;
+        paid.set(id, { taskId, takenAt, readyAt, namedAt: readyAt + (goesWrong(0.2) ? random() * 900_000 : 0) });
         await takeTime();
         if (isSlow || goesWrong(0.3)) throw new ApiRequestError(502, {}, '');
         return { task_id: taskId, status: 'processing' };
@@ -73,8 +74,10 @@ export function unluckySeller(seed: number) {
       async queryTask(taskId: string) {
         await takeTime();
         if (goesWrong(0.3)) throw transportError('network_error');
-        const isReady = [...paid.values()].some((task) => task.taskId === taskId && task.readyAt <= clock.now());
-        if (isReady) return { status: 'completed', result_urls: [pictureOf(taskId)] };
+        const task = [...paid.values()].find((one) => one.taskId === taskId);
+        if (task && task.readyAt <= clock.now()) {
+          return { status: 'completed', result_urls: task.namedAt <= clock.now() ? [pictureOf(taskId)] : [] };
+        }
         return { status: goesWrong(0.2) ? 'awaiting_manual_review' : 'processing' };
       },
     };
