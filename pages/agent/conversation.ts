@@ -26,6 +26,8 @@ export interface AgentMessage {
   content: string;
   createdAt: string;
   assetIds: readonly string[];
+  /** The turn that a message of the seller began. */
+  turnId?: string;
   /** The image run that a tool message reports. */
   runId?: string;
 }

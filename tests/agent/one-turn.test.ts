@@ -97,6 +97,36 @@ test.each<[string, ...Fault[]]>([
   expect(computer.balances).toHaveLength(told);
 });
 
+test('messages that wait for their turn can be taken back, each for itself, also after a restart', async () => {
+  service.state.taskMs = 600_000;
+  let agent = await computer.start();
+  await isReady(agent);
+  for (const text of ['做一张图', '再画三张图', '再画两张图']) expect(await say(agent, text)).toBe(true);
+  /** How the turn of each message stands that has no answer. */
+  const waiting = () =>
+    current(agent)?.messages.flatMap(({ content, turnId }) => {
+      const turn = agent.view.getState().turns.find(({ id, messageId }) => id === turnId && !messageId);
+      return turn ? [[content, turn.status]] : [];
+    });
+  const stop = (text: string) =>
+    agent.stop(current(agent)?.messages.find(({ content }) => content === text)?.turnId ?? '');
+
+  await until(() => expect(waiting()).toHaveLength(2));
+  await stop('再画三张图');
+  const left = [
+    ['再画三张图', 'stopped'],
+    ['再画两张图', 'queued'],
+  ];
+  await until(() => expect(waiting()).toEqual(left));
+  agent = await computer.start();
+  await isReady(agent);
+  await until(() => expect(waiting()).toEqual(left));
+  await stop('再画两张图');
+  await stop('做一张图');
+  expect(turnsOfService().map(({ status }) => status)).toEqual(['stopped', 'stopped', 'stopped']);
+  expect(service.state.records.charges).toHaveLength(1);
+});
+
 test('a program that is killed right after sending finds the answer and has nothing left to send', async () => {
   const agent = await computer.start();
   await isReady(agent);

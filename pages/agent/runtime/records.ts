@@ -88,13 +88,26 @@ function settingsOf(value: unknown): AgentImageSettings {
   return { model: textOf(model), resolution: textOf(resolution), ratio: textOf(ratio) };
 }
 
-/** The agent's own notes stay hidden: its answers are the messages that a turn names. */
+/**
+ * The agent's own notes stay hidden: its answers are the messages that a turn names. No turn names the message that began
+ * it, but each of these has one, in their order.
+ */
 function messagesOf(record: Fields): AgentMessage[] {
-  const answers = new Set(turnsOf(record).map(({ messageId }) => messageId));
+  const turns = turnsOf(record);
+  const answers = new Set(turns.map(({ messageId }) => messageId));
+  const begun = turns.values();
   return recordsOf(record.messages).flatMap((message) => {
     const { role } = message;
     const id = textOf(message.id);
     if (role !== 'user' && !(role === 'assistant' && answers.has(id))) return [];
-    return { id, role, content: textOf(message.content), createdAt: textOf(message.created_at), assetIds: [] };
+    const turnId = role === 'user' && begun.next().value?.id;
+    return {
+      id,
+      role,
+      content: textOf(message.content),
+      createdAt: textOf(message.created_at),
+      assetIds: [],
+      ...(turnId && { turnId }),
+    };
   });
 }

@@ -1,5 +1,5 @@
 import type { AgentConversation } from '../conversation.ts';
-import { isTurnOver } from '../stream/turn.ts';
+import { isTurnOver, newAgentTurn } from '../stream/turn.ts';
 import { messageArrived, pendingMessages, refusedMessages, removePendingMessage } from './pending-messages.ts';
 import { type AgentTurnRecord, conversationFromServer, onlyAssetsOf, recordsOf, textOf, turnsOf } from './records.ts';
 import { type AgentRuntimeState, conversationOf } from './runtime-state.ts';
@@ -69,6 +69,8 @@ async function readConversation(state: AgentRuntimeState, id: string, resume: bo
     const isNew = !state.turnRecords.has(turn.id) && !sent.includes(turn.requestId);
     if (isNew && isTurnOver(turn.status)) state.pastTurns.add(turn.id);
     state.turnRecords.set(turn.id, turn);
+    // No event tells of it yet, but it can be stopped.
+    if (turn.status === 'queued' && !state.turns.has(turn.id)) state.turns.set(turn.id, newAgentTurn(turn.id, id));
   }
   mergeConversation(state, record);
   state.clearError('refresh');

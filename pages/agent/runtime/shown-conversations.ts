@@ -4,11 +4,11 @@ import type { AgentRuntimeState } from './runtime-state.ts';
 
 /**
  * Whether the turn's events only repeat what its record tells. Until they have caught up, a finished answer keeps the
- * text and the state that were stored. Of a running turn the events know more than the record.
+ * text and the state that were stored. Of a running turn the events know more than the record, once there are any.
  */
 function isReplayed({ turnRecords }: AgentRuntimeState, { id, seq }: AgentTurnState): boolean {
   const record = turnRecords.get(id);
-  return record !== undefined && isTurnOver(record.status) && seq < record.latestSeq;
+  return record !== undefined && (seq === 0 || (isTurnOver(record.status) && seq < record.latestSeq));
 }
 
 /** Brings on the screen what the memory holds. */

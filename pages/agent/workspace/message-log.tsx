@@ -68,9 +68,9 @@ export function MessageLog({ state, isPreview, onUse, onStart }: MessageLogProps
 
 const none: readonly AgentTurnState[] = [];
 
-/** Only an answer has turns. */
-const turnsOf = ({ id, role }: AgentMessage, turns = none): readonly AgentTurnState[] =>
-  role === 'assistant' ? turns.filter((turn) => turn.messageId === id) : none;
+/** A turn stands below its answer, and until that has begun below the message that waits for it. */
+const turnsOf = ({ id, turnId }: AgentMessage, turns = none): readonly AgentTurnState[] =>
+  turns.filter((turn) => (turn.messageId ? turn.messageId === id : turn.id === turnId));
 
 const unfinishedRuns = (conversation?: AgentConversation): AgentImageRun[] =>
   conversation?.runs.filter(({ state }) => state !== 'completed') ?? [];

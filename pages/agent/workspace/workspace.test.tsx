@@ -187,6 +187,33 @@ test('pictures of the canvas are spoken of only when there are any', async () =>
   await expect.element(hint).toBeInTheDocument();
 });
 
+test('a message that waits for its turn has a way of its own to take it back, until its answer begins', async () => {
+  const state = open(async () => true);
+  const message = (role: 'user' | 'assistant', id: string) =>
+    ({ id, role, content: id, createdAt: '', assetIds: [], turnId: `of ${id}` }) as const;
+  const stop = vi.fn(async () => {});
+  const show = (turn: object) => {
+    const messages = [message('user', '画鞋'), message('user', '画包'), message('assistant', '好的')];
+    const turns = [
+      { ...newAgentTurn('of 画鞋', 'c'), messageId: '好的' },
+      { ...newAgentTurn('of 画包', 'c'), ...turn },
+    ];
+    state.setState(({ current, runtime }) => ({
+      current: current && { ...current, messages },
+      runtime: runtime && { ...runtime, turns, stop },
+    }));
+  };
+  const under = (text: string) => page.getByRole('article').filter({ hasText: text });
+  show({ status: 'queued' });
+  await expect.element(under('画包')).toHaveTextContent('等待上一轮完成');
+  await under('画包').getByRole('button', { name: '停止后续步骤' }).click();
+  expect(stop).toHaveBeenCalledExactlyOnceWith('of 画包');
+  expect(under('画鞋').getByRole('button').elements()).toEqual([]);
+  show({ status: 'running', messageId: '好的' });
+  await expect.poll(() => under('好的').getByRole('button').elements()).toHaveLength(2);
+  expect(under('画包').getByRole('button').elements()).toEqual([]);
+});
+
 test('the log follows its end while the reader is there', async () => {
   const state = open(async () => true);
   const say = (count: number) => {
