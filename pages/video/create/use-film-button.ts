@@ -26,6 +26,10 @@ interface FilmForm {
   estimatedPoints: string;
 }
 
+/** What the seller gets of the model, and for how much. */
+const offerText = (model: VideoModel, draft: VideoDraft) =>
+  JSON.stringify([model.pointsPerSecond, filmSignature(model, draft)]);
+
 /** Nothing leaves before every material has arrived, and one press makes one request. */
 export function useFilmButton(
   { apiClient, session, businessMode, onTaskSettled }: FilmButtonInputs,
@@ -33,7 +37,7 @@ export function useFilmButton(
 ) {
   const isSending = useRef(false);
   /** What the button says while it works. */
-  const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
+  const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
   const orders = useLastOrders();
   const notice = useNotice(choices);
@@ -43,7 +47,11 @@ export function useFilmButton(
     setUploading(new Set());
   };
 
-  async function press({ model, draft, outputDir, estimatedPoints }: FilmForm) {
+  /** `readOffer` asks what the service offers now: the page may have read it days ago. */
+  async function press(
+    { model: shown, draft, outputDir, estimatedPoints }: FilmForm,
+    readOffer: (shown: VideoModel) => Promise<{ offered: VideoModel; isSameQuote: boolean }>,
+  ) {
     if (isSending.current) return;
     const account = currentAccountScope();
     isSending.current = true;
@@ -51,9 +59,18 @@ export function useFilmButton(
     try {
       refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
       const actorUserId = session?.actor_user_id ?? 0;
-      refuseUnless(model !== undefined, '请先选择视频模型');
-      const fault = draftFault(model, draft);
+      refuseUnless(shown !== undefined, '请先选择视频模型');
+      const fault = draftFault(shown, draft);
       refuseUnless(fault === '', fault);
+      setStage('准备中');
+      const { offered: model, isSameQuote } = await readOffer(shown);
+      if (!isAccountScopeCurrent(account)) return release();
+      const closed = draftFault(model, draft);
+      refuseUnless(closed === '', closed);
+      if (!isSameQuote || offerText(model, draft) !== offerText(shown, draft)) {
+        tell('价格或规格已更新，请确认后再次生成', false, { fields: 'all' });
+        return release();
+      }
       setStage('上传中');
       const chosen = materialsFor(model, draft);
       setUploading(new Set(chosen.map(({ id }) => id)));

@@ -5,6 +5,7 @@ import type { FilmSettings } from '../../forms/film-settings.ts';
 import { useFeaturePermissions } from '../../forms/use-feature-permissions.ts';
 import { useServerQuoteEstimate } from '../../forms/use-server-quote-estimate.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { atPress } from '../models/at-press.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
 
@@ -13,7 +14,7 @@ export function useFilmPrice(
   { apiClient, businessMode, active }: Pick<WorkspacePageProps, 'apiClient' | 'businessMode' | 'active'>,
   model: VideoModel | undefined,
   draft: VideoDraft,
-): { label: string; points: string } {
+): { label: string; points: string; isStillRight: () => Promise<boolean> } {
   const permissions = useFeaturePermissions(apiClient, active);
   const settings = model && settingsOf(model, draft);
   const request =
@@ -22,8 +23,10 @@ export function useFilmPrice(
   const quotedModel = model && model.family !== 'h3' ? model.id : '';
   const quote = useServerQuoteEstimate(apiClient, permissions, 'video', quotedModel, request ?? []);
   const points = (settings && decimalPointsProduct(model.pointsPerSecond ?? Number.NaN, settings.duration)) ?? '';
-  if (quote.enabled) return { label: quote.label, points };
-  return { label: points && `预计消耗 ${points} 点`, points };
+  const label = quote.enabled ? quote.label : points && `预计消耗 ${points} 点`;
+  /** As far as the service quotes it. A price by the second stands in what it says of the model. */
+  const isStillRight = () => atPress(quote.isStillRight).catch(() => true);
+  return { label, points, isStillRight };
 }
 
 /** Without materials, which cost nothing and aren't uploaded yet. */

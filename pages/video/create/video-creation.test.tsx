@@ -1,47 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { OnBody } from '../../core/api/client/send.ts';
-import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { transportError } from '../../core/base/request-errors.ts';
-import type { SmartScriptApplication } from '../../forms/workspace-page.ts';
-import { Layer } from '../../ui/index.ts';
-import { render } from '../../ui/render.fixture.ts';
-import { VideoCreation } from './video-creation.tsx';
-
-const session = { access_token: 't', actor_user_id: 7 };
-beforeEach(() => void beginAccountScope(session));
-
-const film = (tier: string, available: boolean) => ({
-  ...{ model_id: `video_${tier}`, display_name: tier, tier, resolution: '720p', available },
-  field_schema: {
-    duration: { enum: [5] },
-    aspect_ratio: { enum: ['9:16'] },
-    image_urls: { type: 'array', maxItems: 3 },
-  },
-});
-const serviceWith = (models: () => object[]) =>
-  ({
-    fetchVideoCapabilities: async () => ({ models: models() }),
-    getGenerationV2Capabilities: () => Promise.reject(new Error('no connection')),
-    fetchFeaturePermissions: async () => ({}),
-  }) as unknown as ApiClient;
-
-const show = (apiClient: ApiClient, active = true, script?: SmartScriptApplication, onApplied = (_id: number) => {}) =>
-  render(
-    <>
-      <Layer active={active}>
-        <VideoCreation
-          {...{ title: '视频生成', businessMode: 'domestic', apiClient, session, active }}
-          smartScriptApplication={script}
-          onSmartScriptApplied={onApplied}
-          onTaskSettled={() => {}}
-        />
-      </Layer>
-      {!active && '另一页'}
-    </>,
-  );
+import { film, serviceWith, show } from './video-creation.fixture.tsx';
 
 test('a pasted picture becomes a reference wherever the focus is, and text stays text', async () => {
   const apiClient = serviceWith(() => [film('full', true)]);

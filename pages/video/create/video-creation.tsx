@@ -11,6 +11,7 @@ import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, Message, Points, Select, Skeleton, TextArea, WorkPage } from '../../ui/index.ts';
 import { materialsOf } from '../materials/material.ts';
 import { firstModel } from '../models/read-models.ts';
+import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
 import { MaterialFields } from './material-fields.tsx';
 import { SettingFields } from './setting-fields.tsx';
@@ -27,7 +28,7 @@ export function VideoCreation(props: VideoCreationProps) {
   const { title, businessMode, apiClient, session, active } = props;
   const [outputDir, chooseOutputDir] = useToolOutputDir('video', props);
   const [draft, setDraft] = useState(emptyDraft);
-  const { models, failure: modelsFailure, reload } = useVideoModels({ apiClient, session, active });
+  const { models, failure: modelsFailure, reload, readAgain } = useVideoModels({ apiClient, session, active });
   const model = models.find(({ id }) => id === draft.modelId) ?? firstModel(models);
   const price = useFilmPrice(
     { apiClient, businessMode, active: active && Boolean(session?.access_token) },
@@ -49,6 +50,12 @@ export function VideoCreation(props: VideoCreationProps) {
     // The model that the seller has seen stays, also when another one opens and comes first.
     setDraft((current) => ({ ...current, modelId: current.modelId || (model?.id ?? ''), ...changes }));
   }
+
+  /** In one round: the seller waits for it. */
+  const readOffer = async (chosen: VideoModel) => {
+    const [offered, isSameQuote] = await Promise.all([readAgain(chosen), price.isStillRight()]);
+    return { offered, isSameQuote };
+  };
 
   return (
     <WorkPage
@@ -106,7 +113,7 @@ export function VideoCreation(props: VideoCreationProps) {
             wide
             busy={stage}
             disabled={model?.disabledReason !== ''}
-            onClick={() => press({ model, draft, outputDir, estimatedPoints: price.points })}
+            onClick={() => press({ model, draft, outputDir, estimatedPoints: price.points }, readOffer)}
           >
             立即生成视频
           </Button>
