@@ -8,7 +8,12 @@ import { chooseOutputDir } from '../saving/move-to-folder.ts';
 import { savingHost } from '../saving/saving-host.fixture.ts';
 import { runningSaves } from '../saving/saving-turns.ts';
 import { type StoredChanges, storedTask } from '../store/stored-task.fixture.ts';
-import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../store/task-store.ts';
+import {
+  loadGenerationTasks,
+  patchGenerationTask,
+  upsertGenerationTasks,
+  writeGenerationTasks,
+} from '../store/task-store.ts';
 import { taskParts } from '../task-parts.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
 
@@ -207,9 +212,33 @@ test.each([
   runningSaves.clear();
 });
 
+test.each([0, 5])(
+  'what was begun or taken up since the sign-in is left alone, though the clock was put back %i minutes since',
+  async (minutes) => {
+    writeGenerationTasks([task({ id: 'taken up', taskId: 't1', status: '生成中' })]);
+    let now = signedInAt + minutes * 60_000;
+    const client = service();
+    const { sweep } = createLegacySweep(
+      client,
+      7,
+      at(() => now),
+    );
+    now = signedInAt;
+    patchGenerationTask('taken up', { progress: 60 });
+    const waiting = { status: '上传素材', generationSubmissionState: 'unconfirmed' } as const;
+    upsertGenerationTasks([
+      task({ id: 'waits for its turn', ...waiting, updatedAt: ago(0) }),
+      task({ id: 'ordered', taskId: 't2', status: '生成中', updatedAt: ago(0) }),
+      task({ id: 'lost a moment ago', taskId: 't3', updatedAt: ago(0) }),
+      task({ id: 'lost before the clock was put back', taskId: 't4', updatedAt: ago(-600) }),
+    ]);
+    await sweep();
+    expect(loadGenerationTasks().find(({ id }) => id === 'waits for its turn')?.status).toBe('上传素材');
+    expect(client.queryTask.mock.calls.map(([taskId]) => taskId)).toEqual(['t4']);
+  },
+);
+
 test('what is being saved since this sign-in is left to whoever does it, however long that takes', async () => {
-  const updatedAt = new Date(signedInAt + 1_000).toISOString();
-  writeGenerationTasks([task({ taskId: 't1', status: '保存中', resultImages: results, updatedAt })]);
   let now = signedInAt;
   const client = service();
   const { sweep } = createLegacySweep(
@@ -217,6 +246,7 @@ test('what is being saved since this sign-in is left to whoever does it, however
     7,
     at(() => now),
   );
+  writeGenerationTasks([task({ taskId: 't1', status: '保存中', resultImages: results })]);
   now += 600_000;
   await sweep();
   await untilTried();
@@ -308,10 +338,9 @@ test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([
 
 test.each<[what: string, changes: StoredChanges, isAsked: boolean]>([
   ['has lost its connection', {}, true],
-  ['was written to a moment ago', { updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
   ['was looked at by hand, in the words of an earlier version', { status: '操作失败，请稍后重试' }, true],
   ['ran when the program ended', { status: '生成中', updatedAt: ago(1) }, true],
-  ['has run since this sign-in', { status: '生成中', updatedAt: new Date(signedInAt + 60_000).toISOString() }, false],
+  ['ran when the program ended, with the clock ahead', { status: '生成中', updatedAt: ago(-300) }, true],
   ['is of the newer route', { generationRoute: 'v2' }, false],
   ['belongs to a page that looks after it', { page: 'outfit_batch' }, false],
   ['was being saved when the program ended', { status: '保存中', resultImages: results }, true],
@@ -383,7 +412,7 @@ test('another sign-in ends the sweep, and its late answer is dropped', async () 
 
 test.each<[what: string, changes: Partial<StoredGenerationTask>, status: string]>([
   ['an earlier sign-in has prepared', {}, '提交失败'],
-  ['is being prepared', { updatedAt: new Date(signedInAt + 1_000).toISOString() }, '上传素材'],
+  ['an earlier sign-in has prepared with the clock ahead', { updatedAt: ago(-300) }, '提交失败'],
   ['may have left', { generationSubmissionState: 'unknown' }, '上传素材'],
   ['stands in a ledger', { generationRoute: 'v2' }, '上传素材'],
   ['stands in the journal of its page', { page: 'outfit_batch' }, '上传素材'],

@@ -17,7 +17,13 @@ import { isUnsaved, lostSince, notFoundSince } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
 import { stateOfLateResults } from './late-results.ts';
-import { isLeftBehind, isLegacyRecoveryCandidate, isNeverSent, isSaveCutOff } from './lost-task.ts';
+import {
+  isLeftBehind,
+  isLegacyRecoveryCandidate,
+  isNeverSent,
+  isSaveCutOff,
+  leftByEarlierSignIns,
+} from './lost-task.ts';
 import { knownPoints } from './older-replies.ts';
 import { createRecoveryPollThrottle } from './poll-throttle.ts';
 import { hasPartialResults, restoreCompletedStoredTask, restoredFields } from './restore-task.ts';
@@ -39,7 +45,7 @@ export function createLegacySweep(
   const { clock, tasks } = parts;
   const { now } = clock;
   const account = currentAccountScope();
-  const startedAt = now();
+  const isLeft = leftByEarlierSignIns(tasks.loadGenerationTasks());
   const throttle = createRecoveryPollThrottle(now);
   const lastTries = new Map<string, number>();
   let isSweeping = false;
@@ -52,7 +58,9 @@ export function createLegacySweep(
       .loadGenerationTasks()
       .filter(
         (task) =>
-          isLegacyRecoveryCandidate(task, now()) || isLeftBehind(task, now(), startedAt) || isSaveCutOff(task, now()),
+          isLegacyRecoveryCandidate(task, now()) ||
+          isLeftBehind(task, now(), isLeft(task)) ||
+          isSaveCutOff(task, now()),
       )
       .filter(({ storageAccountScope: scope }) => !scope || scope === account.accountScope)
       .sort((one, other) => lastTry(one) - lastTry(other));
@@ -61,7 +69,7 @@ export function createLegacySweep(
   function endUnsent(): void {
     const unsent = tasks
       .loadGenerationTasks()
-      .filter((task) => isNeverSent(task, startedAt) && !activeBatchPollTaskIds.has(task.id));
+      .filter((task) => isNeverSent(task, isLeft(task)) && !activeBatchPollTaskIds.has(task.id));
     const ended: Partial<StoredGenerationTask> = {
       status: '提交失败',
       progress: 100,

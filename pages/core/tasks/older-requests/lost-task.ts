@@ -7,9 +7,18 @@ import { isTaskRunning, isUnsaved } from '../store/task-records.ts';
 /** Whoever follows a task writes to it more often than this. */
 const quietMs = 45_000;
 
-const isQuiet = ({ updatedAt = '' }: StoredGenerationTask, now: number) => !(now - Date.parse(updatedAt) < quietMs);
+/** A time far ahead was written before the clock was put back. */
+const isQuiet = ({ updatedAt = '' }: StoredGenerationTask, now: number) =>
+  !(Math.abs(now - Date.parse(updatedAt)) < quietMs);
 
-const isWrittenBefore = ({ updatedAt = '' }: StoredGenerationTask, time: number) => Date.parse(updatedAt) < time;
+/**
+ * Tells the records that earlier sign-ins have left, and that nobody has written to in this one. It remembers them: their
+ * times say nothing once the clock was put back.
+ */
+export function leftByEarlierSignIns(tasks: readonly StoredGenerationTask[]): (task: StoredGenerationTask) => boolean {
+  const lastWrites = new Map(tasks.map(({ id, updatedAt }) => [id, updatedAt]));
+  return ({ id, updatedAt }) => lastWrites.has(id) && lastWrites.get(id) === updatedAt;
+}
 
 const isNewerRoute = ({ generationRoute, regenerateRequest }: StoredGenerationTask) =>
   generationRoute === 'v2' || regenerateRequest?.submitMethod === 'generation-v2';
@@ -24,9 +33,9 @@ function isUnattended(task: StoredGenerationTask): boolean {
 }
 
 /** An earlier sign-in has prepared it, and whatever leaves says so in its record first. */
-export function isNeverSent(task: StoredGenerationTask, signedInAt: number): boolean {
+export function isNeverSent(task: StoredGenerationTask, isLeft: boolean): boolean {
   const isUnsent = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isAt(task, 'open', 'lost');
-  return isUnsent && !isNewerRoute(task) && !standsInJournal(task) && isWrittenBefore(task, signedInAt);
+  return isLeft && isUnsent && !isNewerRoute(task) && !standsInJournal(task);
 }
 
 /** Its fate is known to the service alone, and nobody has written to it for a while. */
@@ -45,10 +54,10 @@ export const isSaveCutOff = (task: StoredGenerationTask, now: number): boolean =
  * No page goes on with it by itself: an earlier sign-in left it in work, such as one that ended with the program, or its
  * results were found and nobody saves them.
  */
-export function isLeftBehind(task: StoredGenerationTask, now: number, signedInAt: number): boolean {
+export function isLeftBehind(task: StoredGenerationTask, now: number, isLeft: boolean): boolean {
   // What is being saved has somebody who does it, and may wait long for its turn.
-  const since = task.status === '待保存结果' ? now - quietMs : signedInAt;
-  return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && isWrittenBefore(task, since);
+  const hasNobody = task.status === '待保存结果' ? isQuiet(task, now) : isLeft;
+  return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && hasNobody;
 }
 
 /**
