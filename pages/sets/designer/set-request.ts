@@ -4,7 +4,7 @@ import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set
 import { draftSignature } from '../../core/tasks/draft-keys.ts';
 import type { DesignerState } from './designer-state.ts';
 import { productsOf } from './materials.ts';
-import type { SetChoices } from './set-choices.ts';
+import { firstChoices, type SetChoices, takesFormat } from './set-choices.ts';
 
 /** What makes two requests the same: one that may be with the service bars the other. */
 type SetRequestShape = Pick<
@@ -63,6 +63,19 @@ export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAc
 
 /** Ties the requests of a set to all that the seller has put together for it. Every image carries it. */
 export function setDraftKey(state: DesignerState, ownerKey: string): string {
+  if (takesFormat(state.model) || state.format === firstChoices.format) return keyOf(state, ownerKey);
+  // Earlier versions have counted a format that isn't sent: what they have left open is known by it.
+  const { openDrafts, unsavedDrafts, perImageWorkflow } = state;
+  const open = [
+    ...openDrafts,
+    ...unsavedDrafts,
+    ...perImageWorkflow.pending.map(({ details }) => details?.generationDraftKey),
+  ];
+  const earlier = keyOf(state, ownerKey);
+  return open.includes(earlier) ? earlier : keyOf({ ...state, format: firstChoices.format }, ownerKey);
+}
+
+function keyOf(state: DesignerState, ownerKey: string): string {
   const { photos: _photos, ...shape } = requestShape(state, 'generation');
   const { mode, count, model, ratio, resolution, format, ...others }: SetChoices = state;
   const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
