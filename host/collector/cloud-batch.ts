@@ -24,10 +24,18 @@ const categoryKeys = ['category', 'category_path', 'categoryPath', '品类', '�
 const webAddress = (record: Record<string, unknown>, keys: readonly string[]) =>
   keys.map((key) => localSafeUrl(record[key])).find(Boolean) ?? '';
 
+const timeKeys = ['batch_time', 'batchTime', 'captured_at', 'capturedAt', 'created_at', 'createdAt'];
+
+/** When the cloud got the batch, by which it filters; '' when it doesn't say. */
+export function cloudHotProductBatchTime(batch: unknown): string {
+  const text = localFieldString(bridgeDataObject(batch), ['created_at', 'createdAt', ...timeKeys], 60);
+  const time = new Date(text);
+  return Number.isNaN(time.getTime()) ? '' : time.toISOString();
+}
+
 /** A batch of the cloud in the form in which the extension would deliver it. */
 export function cloudHotProductBatchToLocalPayload(cloudBatch: unknown, stableId: string, cloudProducts: unknown[]) {
   const record = bridgeDataObject(cloudBatch);
-  const timeKeys = ['batch_time', 'batchTime', 'captured_at', 'capturedAt', 'created_at', 'createdAt'];
   const batch = {
     batch_id: stableId,
     client_batch_id: stableId,

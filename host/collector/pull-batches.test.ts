@@ -44,6 +44,26 @@ test('a pull copies batches once, page by page', async () => {
   ]);
 });
 
+test('what a pull brings stands on the day on which the cloud got it, also what an earlier pull had dated later', async () => {
+  const day = (from: number) => new Date(Date.now() - from * 86_400_000).toISOString();
+  const collector = testCollector(
+    cloudOf([
+      { id: 'c1', created_at: day(1), products: products(3) },
+      { id: 'c2', created_at: day(20), products: products(30) },
+      { id: 'own', created_at: day(0), products: products(1) },
+    ]),
+  );
+  await saveLocalHotProductBatch(collector, { batch_id: 'c1', items: products(2) });
+  await saveLocalHotProductBatch(collector, { batch_id: 'own', items: products(1) });
+  await pull(collector);
+  const total = async (range: string, list = '') =>
+    (await collector.page('GET', `/client/hot-products${list}?time_range=${range}`)).total;
+  expect([await total('yesterday'), await total('today'), await total('7d'), await total('30d')]).toEqual([
+    3, 1, 4, 34,
+  ]);
+  expect([await total('yesterday', '/batches'), await total('30d', '/batches')]).toEqual([1, 3]);
+});
+
 test('a service that answers every page alike is read once', async () => {
   const batches = Array.from({ length: 100 }, (_, id) => ({ id }));
   const collector = testCollector(({ call }) => {

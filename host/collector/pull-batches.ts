@@ -1,6 +1,7 @@
 import { maskText } from '../text/mask-text.ts';
 import { withCloudResult } from './batch-outcome.ts';
 import {
+  cloudHotProductBatchTime,
   cloudHotProductBatchToLocalPayload,
   cloudHotProductQueryBatchId,
   cloudHotProductStableBatchId,
@@ -115,6 +116,7 @@ async function getWhileCurrent(
 
 interface CloudBatch {
   stableId: string;
+  createdAt: string;
   payload: ReturnType<typeof cloudHotProductBatchToLocalPayload>;
 }
 
@@ -132,7 +134,8 @@ async function pullBatches(
       const stableId = cloudHotProductStableBatchId(cloudBatch);
       const queryId = cloudHotProductQueryBatchId(cloudBatch, stableId);
       const products = await fetchCloudHotProductsForBatch(collector, request, queryId, snapshot);
-      read.push({ stableId, payload: cloudHotProductBatchToLocalPayload(cloudBatch, stableId, products) });
+      const payload = cloudHotProductBatchToLocalPayload(cloudBatch, stableId, products);
+      read.push({ stableId, createdAt: cloudHotProductBatchTime(cloudBatch), payload });
     }
   } finally {
     // Also when a later one could not be read.
@@ -150,12 +153,14 @@ function addCloudBatches(
   snapshot: HotCollectorSessionSnapshot,
 ) {
   let next = store;
+  const times = new Map<string, string>();
   const pulled = cloudBatches.map((cloudBatch): PulledBatch => {
-    const { stableId, payload } = cloudBatch;
+    const { stableId, createdAt, payload } = cloudBatch;
     const counts = { local_inserted_count: 0, local_duplicate_count: 0, local_skipped_count: 0, product_count: 0 };
     if (payload.product_count === 0) return { batch_id: stableId, ...counts, status: 'empty' };
     const [changed, saved] = addCloudBatch(next, cloudBatch, snapshot);
     next = changed;
+    times.set(saved.batch_id, createdAt);
     return {
       batch_id: saved.batch_id,
       cloud_batch_id: stableId,
@@ -166,7 +171,20 @@ function addCloudBatches(
       status: 'success',
     };
   });
-  return [next, pulled] as const;
+  return [withCloudTimes(next, times), pulled] as const;
+}
+
+/**
+ * Lists and clears go by the day, here as in the cloud. What this computer got later than the cloud stands on the cloud's
+ * day, or a clear would take products there that no list has shown here.
+ */
+function withCloudTimes(store: HotProductStore, times: ReadonlyMap<string, string>): HotProductStore {
+  const timed = <Row extends { batch_id: string; created_at: string }>(rows: readonly Row[]): readonly Row[] => {
+    const isLate = ({ batch_id, created_at }: Row) => created_at > (times.get(batch_id) || created_at);
+    if (!rows.some(isLate)) return rows;
+    return rows.map((row) => (isLate(row) ? { ...row, created_at: times.get(row.batch_id) ?? row.created_at } : row));
+  };
+  return times.size > 0 ? { ...store, batches: timed(store.batches), products: timed(store.products) } : store;
 }
 
 /** A batch whose upload was cut off is only partly in the cloud: it goes on waiting, as before the pull. */

@@ -39,11 +39,11 @@ export function createCollectorLibrary(accessToken: string) {
     }
   }
 
-  async function pullFromCloud(): Promise<string> {
+  async function pullFromCloud(filters = view.getState().filters): Promise<string> {
     let pull: LibraryView['pull'] = 'failed';
     view.setState({ pull: 'running' });
     try {
-      const reply = await local.syncFromCloud(localQuery(view.getState(), 1));
+      const reply = await local.syncFromCloud(localQuery({ ...view.getState(), filters }, 1));
       if (recordOrEmpty(reply).ok !== false) pull = 'done';
       return cloudPullSummary(reply);
     } finally {
@@ -53,9 +53,14 @@ export function createCollectorLibrary(accessToken: string) {
 
   /**
    * Reads the table's page. The first time, what the cloud has is copied here before. `said` stays in front of what there
-   * is to say about the reading. Gives whether the table now shows what was asked for.
+   * is to say about the reading. `filters` count in place of those that are set. Gives whether the table now shows what was
+   * asked for.
    */
-  async function loadLibrary(page = view.getState().page, said = ''): Promise<boolean | undefined> {
+  async function loadLibrary(
+    page = view.getState().page,
+    said = '',
+    filters?: LibraryFilters,
+  ): Promise<boolean | undefined> {
     view.setState({ page });
     if (!accessToken) {
       say('请先登录Pelorin');
@@ -65,13 +70,13 @@ export function createCollectorLibrary(accessToken: string) {
     return whileBusy('', async () => {
       const isFirst = view.getState().pull === 'waiting';
       const pulled = isFirst ? await pullFromCloud().catch((error) => collectorSafeErrorText(error, pullFailed)) : said;
-      return read(pulled);
+      return read(pulled, filters);
     });
   }
 
-  async function read(pulled: string): Promise<boolean> {
+  async function read(pulled: string, filters = view.getState().filters): Promise<boolean> {
     const turn = ++latestReading;
-    const asked = view.getState();
+    const asked = { ...view.getState(), filters };
     const query = localQuery(asked, asked.page);
     try {
       const [batches, { rows, total, isCut }] = await Promise.all([
@@ -84,7 +89,7 @@ export function createCollectorLibrary(accessToken: string) {
       if (asked.page > lastPage) {
         // What stood on the last page was deleted.
         view.setState({ page: lastPage });
-        return await read(pulled);
+        return await read(pulled, filters);
       }
       view.setState(({ filters }) => ({
         batches: batches.items,

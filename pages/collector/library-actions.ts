@@ -7,11 +7,12 @@ import { collectorReplyData } from '../core/base/reply-readers.ts';
 import type { useConfirm } from '../ui/index.ts';
 import type { HotProduct, HotProductBatch } from './collector-records.ts';
 import { type CollectorLibrary, pullFailed } from './create-collector-library.ts';
-import { cloudQuery, localQuery } from './library-view.ts';
+import { cloudQuery, type LibraryFilters, localQuery, withDates } from './library-view.ts';
 import { hotCollectorExportFileName, hotProductsCsv, hotProductsJson } from './product-export.ts';
 import { readAllForExport } from './read-products.ts';
 
 const signInFirst = '请先登录Pelorin';
+const pulling = '正在从云端同步爆款数据到本地';
 
 /** All that changes the library or takes something out of it. The cloud goes first: if it fails, everything stays. */
 export function libraryActions(library: CollectorLibrary, confirm: ReturnType<typeof useConfirm>) {
@@ -35,7 +36,7 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
     syncFromCloud: () =>
       whileBusy(pullFailed, async () => {
         if (!accessToken) return say(signInFirst);
-        say('正在从云端同步爆款数据到本地');
+        say(pulling);
         const pulled = await library.pullFromCloud();
         say(pulled);
         // What was read before a failure is shown too, but the failure must not vanish behind it.
@@ -71,12 +72,18 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
 
     async clearFiltered(): Promise<void> {
       if (!accessToken) return;
-      const asked = view.getState();
-      // Fields may have changed since the last search, and products may have come: the table shows all that will go.
-      if (!(await loadLibrary())) return;
+      const { filters } = view.getState();
+      const asked = { ...view.getState(), filters: withDates(filters) };
+      // Also what only the cloud has so far will go.
+      if (!(await showAllOf(asked.filters))) return;
       const title = '确定要清空当前筛选条件下的爆款商品记录吗？';
       const body = `共 ${view.getState().total} 条。这会同时删除云端和本地匹配数据。`;
-      if (!(await confirm({ title, body, action: '确认清空', danger: true }))) return;
+      // What was chosen since the press comes back after the question, which isn't about it.
+      const { filters: later } = view.getState();
+      view.setState({ filters });
+      const isSure = await confirm({ title, body, action: '确认清空', danger: true });
+      view.setState({ filters: later });
+      if (!isSure) return;
       await whileBusy('清空失败，请稍后重试', async () => {
         const reply = await cloud.clearProducts(cloudQuery(asked, 1));
         stopUnlessCurrent();
@@ -134,6 +141,17 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         say(reply?.ok ? `已导出 ${products.length} 条到 ${reply.path}` : '导出已取消');
       }),
   };
+
+  /** Brings what the cloud has under these filters to this computer, and all of them into the table. */
+  async function showAllOf(filters: LibraryFilters): Promise<boolean | undefined> {
+    return whileBusy(pullFailed, async () => {
+      say(pulling);
+      const pulled = await library.pullFromCloud(filters);
+      if (view.getState().pull !== 'failed') return loadLibrary(1, '', filters);
+      say(pulled, true);
+      return false;
+    });
+  }
 
   /** A clear removes the batches that it empties. */
   async function hasProducts({ batchId }: HotProductBatch): Promise<boolean> {

@@ -68,6 +68,19 @@ export const firstView = (): LibraryView => ({
   pull: 'waiting',
 });
 
+/** First and last day of each named range, counted from today. */
+const namedDays = { today: [0, 0], yesterday: [-1, -1], '7d': [-6, 0], '30d': [-29, 0] } as const;
+
+/** The same filters by their dates: named days move on at midnight. */
+export function withDates(filters: LibraryFilters): LibraryFilters {
+  if (filters.timeRange === 'custom') return filters;
+  const now = new Date();
+  const [startDate, endDate] = namedDays[filters.timeRange].map((day) =>
+    todayDateText(new Date(now.getFullYear(), now.getMonth(), now.getDate() + day)),
+  ) as [string, string];
+  return { ...filters, timeRange: 'custom', startDate, endDate };
+}
+
 /** The query for this computer's library. */
 export function localQuery({ filters, sortBy, sortOrder }: LibraryView, page: number): HotProductQuery {
   const { batch, startDate, endDate, ...rest } = filters;

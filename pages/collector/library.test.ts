@@ -124,9 +124,9 @@ test('a clear names the batch to cloud and host as they know it, and lets go of 
   const { library, actions } = await opened(1);
   await actions.clearFiltered();
   const [cloud, local] = asked.filter((call) => call.includes('DELETE'));
-  expect(cloud).toMatch(/^cloud DELETE \/client\/hot-products\?time_range=7d.*&batch_id=sent&/);
+  expect(cloud).toMatch(/^cloud DELETE \/client\/hot-products\?time_range=custom&start_date=.*&batch_id=sent&/);
   // Its number may be the name that the extension gave another one.
-  expect(local).toMatch(/^local DELETE \/client\/hot-products\?time_range=7d.*&batch_id=local_3&/);
+  expect(local).toMatch(/^local DELETE \/client\/hot-products\?time_range=custom&start_date=.*&batch_id=local_3&/);
   // Other filters have kept a part of it.
   expect(library.view.getState().filters.batch?.id).toBe('3');
   answer = () => undefined;
@@ -148,6 +148,70 @@ test('a clear shows what it will delete and says how much that is', async () => 
   answer = libraryOf(45);
   await clearFiltered();
   expect(asks).toHaveBeenCalledOnce();
+});
+
+/** Three products of the last 30 days are here, and the cloud has 30 more. */
+function libraryBehindCloud(): Answer {
+  let count = 3;
+  return (request) => {
+    if (request.call.includes('cloud-to-local')) count = 33;
+    return libraryOf(count)(request);
+  };
+}
+
+test('before a clear all that it will delete is copied from the cloud and shown', async () => {
+  const { library } = await opened(3);
+  library.setFilters({ batch: undefined, timeRange: '30d' });
+  answer = libraryBehindCloud();
+  const asks = vi.fn(async ({ body }: { body?: unknown }) => {
+    expect([body, library.view.getState().rows.length]).toEqual([expect.stringContaining('共 33 条'), 33]);
+    return false;
+  });
+  await libraryActions(library, asks).clearFiltered();
+  expect(asks).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['is refused', { status: 500, body: { detail: '没有权限' } }],
+  ['says so itself', { body: { ok: false, message: '没有权限' } }],
+])('when what the cloud has %s, nothing is asked or deleted, and the seller reads why', async (_what, failure) => {
+  const { library } = await opened(3);
+  const asks = vi.fn(yes);
+  answer = (request) => (request.call.includes('cloud-to-local') ? failure : libraryOf(3)(request));
+  await libraryActions(library, asks).clearFiltered();
+  expect(asks).not.toHaveBeenCalled();
+  expect(asked.filter((call) => call.includes('DELETE'))).toEqual([]);
+  expect(library.view.getState()).toMatchObject({ status: '没有权限', hasFailed: true, running: 0 });
+});
+
+test('a clear is about the filters and days of its press, whatever is chosen and however late it gets meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 18, 23, 59) });
+  const { library } = await opened(3);
+  library.setFilters({ batch: undefined, timeRange: 'yesterday', keyword: '鞋' });
+  asked = [];
+  answer = (request) => {
+    if (request.call.includes('cloud-to-local')) library.setFilters({ timeRange: '30d', keyword: '' });
+    return libraryOf(3)(request);
+  };
+  const asks = vi.fn(async () => {
+    expect(library.view.getState().filters).toMatchObject({ timeRange: 'yesterday', keyword: '鞋' });
+    vi.setSystemTime(new Date(2026, 2, 19, 0, 1));
+    answer = libraryOf(0);
+    return true;
+  });
+  await libraryActions(library, asks).clearFiltered();
+  vi.useRealTimers();
+  expect(asks).toHaveBeenCalledOnce();
+  const about = (call: string) => {
+    const { searchParams } = new URL(call.split(' ')[2] ?? '', 'http://local');
+    return ['start_date', 'end_date', 'keyword'].map((name) => searchParams.get(name));
+  };
+  const deleted = asked.findIndex((call) => call.includes('DELETE'));
+  const counted = asked.slice(0, deleted).findLast((call) => call.startsWith('local GET /client/hot-products?'));
+  for (const call of [counted ?? '', ...asked.slice(deleted, deleted + 2)])
+    expect(about(call)).toEqual(['2026-03-17', '2026-03-17', '鞋']);
+  // His own choice is there again.
+  expect(library.view.getState().filters).toMatchObject({ timeRange: '30d', keyword: '' });
 });
 
 test.each([
