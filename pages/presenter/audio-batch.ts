@@ -36,22 +36,34 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
   const { apiClient, view, show, isWanted } = work;
   const memory = createBatchMemory(requests, 'tts', () => view.getState().audios, work.now);
 
-  /** While they leave, what is said of them stays. */
-  let leaving: readonly AudioOrder[] | undefined;
+  /** While its orders leave, what is said of a press stays. */
+  let leaving: ReturnType<typeof nextPress> | undefined;
 
-  function shownOrders(): AudioOrder[] {
+  /** What it pays for: price, count and every word about it follow from this. */
+  function nextPress() {
     const form = view.getState();
     const voiced = work.voiced().map(({ text }) => text);
-    return audioOrders(form, scriptsToVoice(form, voiced));
+    const orders = audioOrders(form, scriptsToVoice(form, voiced));
+    const signatures = signaturesOf(orders);
+    const done = signaturesOf(orders.filter(({ text }) => voiced.includes(text)));
+    const isAgain = done.length === orders.length;
+    /** While a text has no audio, those that have one are left alone, whichever voice is chosen now. */
+    const left = isAgain ? [] : done;
+    const dueSignatures = memory.due(signatures, left);
+    const due = orders.filter(({ signature }) => dueSignatures.includes(signature));
+    const isListAgain = isAgain && orders.length > 1 && due.length > 0;
+    return {
+      orders,
+      left,
+      due,
+      warning:
+        memory.warning(signatures) ||
+        (isListAgain ? `清单中的文案都已配音，再次生成会重做 ${due.length} 条并重新扣点` : ''),
+    };
   }
 
-  /** What the next press pays for: its price, its count and every word about it follow from this. */
-  function audiosDue(): readonly AudioOrder[] {
-    if (leaving) return leaving;
-    const orders = shownOrders();
-    const due = memory.due(signaturesOf(orders));
-    return orders.filter(({ signature }) => due.includes(signature));
-  }
+  const shownPress = () => leaving ?? nextPress();
+  const audiosDue = (): readonly AudioOrder[] => shownPress().due;
 
   function showFailure(error: unknown, isLast: boolean): void {
     if (error instanceof UncertainOutcome) {
@@ -64,14 +76,15 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
   }
 
   async function submitAudioBatch(): Promise<void> {
-    const orders = shownOrders();
+    const press = nextPress();
+    const { orders, left } = press;
     const refused = work.availability().refusals.audio() || (chosenVoice(view.getState()) ? '' : noVoiceText);
     if (refused) return show(refused, 'danger');
     if (orders.length === 0) return show('请先填写或生成口播文案。', 'danger');
 
     await work.during('tts', async () => {
-      leaving = audiosDue();
-      const batch = memory.begin(signaturesOf(orders));
+      leaving = press;
+      const batch = memory.begin(signaturesOf(orders), left);
       const earlierTicks = view.getState().selectedAudioIds;
       let ordered = 0;
       let current = orders[0];
@@ -119,9 +132,8 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
 
   return {
     submitAudioBatch,
-    audioWarning: () => memory.warning(signaturesOf(shownOrders())),
-
     audiosDue,
+    audioWarning: () => shownPress().warning,
 
     /** What the seller reads while his text isn't among those that are voiced. */
     leftOutText(): string {

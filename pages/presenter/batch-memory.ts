@@ -42,16 +42,17 @@ export function createBatchMemory(
       return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
     },
 
-    /** Of these the next press pays for. */
-    due(signatures: readonly string[]): string[] {
+    /** Of these the next press pays for. `left`: those that it leaves alone in any case. */
+    due(signatures: readonly string[], left: readonly string[] = []): string[] {
       const open = requests.shownOpen();
       const goesOn = goesOnWith(signatures);
       return signatures.filter(
-        (signature) => !hasPendingSignature(open, kind, signature) && !(goesOn && taskFor(signature)),
+        (signature) =>
+          !hasPendingSignature(open, kind, signature) && !left.includes(signature) && !(goesOn && taskFor(signature)),
       );
     },
 
-    begin(signatures: readonly string[]) {
+    begin(signatures: readonly string[], left: readonly string[] = []) {
       const goesOn = goesOnWith(signatures);
       /** By signature of what this batch has sent: the request that counted before. */
       const earlier = new Map<string, string>();
@@ -68,7 +69,7 @@ export function createBatchMemory(
             unanswered++;
             return true;
           }
-          if (!goesOn || !taskFor(signature)) return false;
+          if (!left.includes(signature) && (!goesOn || !taskFor(signature))) return false;
           known++;
           return true;
         },
