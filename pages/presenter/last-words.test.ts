@@ -124,3 +124,25 @@ test.each([
   await work.recoverDigitalHumanPending(never);
   expect(work.view.getState().selectedAudioIds).toEqual(left);
 });
+
+test('a long list loses only texts that have their audio, the oldest first', async () => {
+  const { page, work, listed } = await pageWithWritten(10);
+  await work.submitAudioBatch();
+  await settled();
+  const removed = work.view.getState().audios.find(({ script_text: text }) => text === '文案 9');
+  await work.hideAudioRecord(removed ?? {});
+  const written = listed().toSpliced(8, 1);
+  page.answers.status = 'running';
+  work.change({ script: '还在配音的' });
+  work.addCurrentScriptToDrafts();
+  await work.submitAudioBatch();
+  const silent = ['还在配音的', '文案 9'];
+
+  await work.generatePresenterScripts();
+  expect(listed().slice(10)).toEqual(['还在配音的', ...written.slice(0, 8), '文案 9']);
+  await work.generatePresenterScripts();
+  work.change({ script: '自己写的' });
+  work.addCurrentScriptToDrafts();
+  expect(listed()).toHaveLength(23);
+  expect(listed().slice(21)).toEqual(silent);
+});

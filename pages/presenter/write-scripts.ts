@@ -41,7 +41,7 @@ export function createScriptWriting(work: PresenterBase, { audiosDue }: Pick<Aud
   function keep(texts: readonly string[], fill: ReturnType<PresenterBase['asked']>): string {
     const [first] = texts;
     if (!first) return '';
-    work.change(({ drafts }) => ({ drafts: withDrafts(drafts, texts, 'ai') }));
+    work.change((state) => ({ drafts: withDrafts(state, texts, 'ai') }));
     fill({ script: first });
     if (view.getState().script !== first) return '，放在文案清单中';
     work.change(({ drafts }) => ({ written: writtenDraft(drafts, first) }));
