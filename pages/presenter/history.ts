@@ -128,7 +128,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     async hideAudioRecord(record: TaskRecord): Promise<void> {
       const id = taskIdOf(record);
       if (!id) return show('这条音频记录缺少任务编号，无法删除。', 'danger');
-      if (!(await work.mayRemove('确定删除这条音频记录吗？'))) return;
+      if (!(await work.mayRemove('确定删除这条音频记录吗？', record))) return;
       hide(id);
       show('音频记录已从本地删除。', 'success');
     },
@@ -136,7 +136,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     async hideHistoryRecord(record: TaskRecord): Promise<void> {
       const id = ownTaskId(record);
       if (!id) return show('这条任务记录缺少任务编号，无法删除。', 'danger');
-      if (!(await work.mayRemove('确定删除这条任务记录吗？'))) return;
+      if (!(await work.mayRemove('确定删除这条任务记录吗？', record))) return;
       hide(id);
       show('任务记录已从本地删除。', 'success');
     },

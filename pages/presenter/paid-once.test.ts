@@ -549,3 +549,19 @@ test('an earlier video takes the place of a text that stands nowhere else only w
   }
   expect(seller).toHaveBeenCalledTimes(2);
 });
+
+test.each([
+  ['running', '它还在生成，删除后仍会扣点。'],
+  ['done', ''],
+  ['failed', ''],
+])('before an audio or a film that is %s is deleted, the seller reads "%s"', async (status, body) => {
+  const page = presenterPage();
+  const work = await page.open();
+  const seller = vi.spyOn(page.answers, 'seller').mockResolvedValue(false);
+  await work.hideAudioRecord({ task_id: 'dhtts_1', status });
+  await work.hideHistoryRecord({ task_id: 'dhv_1', status });
+  expect(seller.mock.calls).toMatchObject([
+    [{ title: '确定删除这条音频记录吗？', body }],
+    [{ title: '确定删除这条任务记录吗？', body }],
+  ]);
+});

@@ -17,6 +17,7 @@ import {
 import { listedDrafts } from './script-list.ts';
 import { readHiddenTaskIds } from './tasks/hidden-tasks.ts';
 import {
+  hasEnded,
   hasFailed,
   isReadyAudio,
   requestIdOf,
@@ -152,8 +153,14 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     isWanted: () => isAccountScopeCurrent(account) && accountScopeOf(page().session) === account.accountScope,
     isSignedIn,
     availability: () => availabilityOf(view.getState().options, isSignedIn()),
-    /** Asks the seller before a task is removed. */
-    mayRemove: (title: string) => page().confirm({ title, action: '确认删除', danger: true }),
+    /** Asks the seller before a task is removed. One that hasn't ended goes on all the same. */
+    mayRemove: (title: string, record: TaskRecord) =>
+      page().confirm({
+        title,
+        action: '确认删除',
+        danger: true,
+        body: hasEnded(record) ? '' : '它还在生成，删除后仍会扣点。',
+      }),
     /** The same before another text takes the place of his, unless he has that elsewhere. */
     async mayReplaceScript(): Promise<boolean> {
       const { script, drafts, audios, videos, history } = view.getState();

@@ -33,7 +33,7 @@ export function presenterPage(options: Fields = {}) {
     /** Replies to orders carry the id of the task. */
     namesTasks: true,
     /** What the seller says to a question of the page. */
-    seller: async (): Promise<boolean> => true,
+    seller: async (_question: { title: string; body?: unknown }): Promise<boolean> => true,
   };
 
   const take = (kind: 'tts' | 'video') => async (body: Fields) => {
@@ -76,7 +76,7 @@ export function presenterPage(options: Fields = {}) {
     const work = createPresenterWork({
       account: beginAccountScope(session),
       apiClient: api as unknown as ApiClient,
-      page: () => ({ session, confirm: () => answers.seller() }),
+      page: () => ({ session, confirm: (question) => answers.seller(question) }),
       parts: {
         store: storage,
         now: () => Date.now() + time.passed,
