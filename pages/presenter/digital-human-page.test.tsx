@@ -286,3 +286,14 @@ test('quick clicks on 移除 take one text of the list, however many there are',
   await page.getByRole('button', { name: '移除' }).first().tripleClick();
   await expect.poll(() => page.getByRole('button', { name: '移除' }).elements()).toHaveLength(2);
 });
+
+test('whoever has more selling points than the service takes reads where the others go', async () => {
+  show();
+  await page.getByText('帮我写文案').click();
+  const field = page.getByLabelText('核心卖点');
+  const twelve = Array.from({ length: 12 }, (_, place) => `卖点${place}`).join('；');
+  await field.fill(twelve);
+  await expect.element(field).toHaveAccessibleDescription('');
+  await field.fill(`${twelve}；不要提价格`);
+  await expect.element(field).toHaveAccessibleDescription('最多使用前 12 个卖点，其余请写在补充要求中');
+});

@@ -17,6 +17,7 @@ import s from './presenter.module.css';
 import { limits, platforms, scriptTypes } from './presenter-form.ts';
 import { scriptPriceText } from './prices.ts';
 import type { StepProps } from './step-props.ts';
+import { sellingPointNotice } from './write-scripts.ts';
 
 /** What the service needs to know for a new text. */
 export function ScriptBrief({ work, view }: Pick<StepProps, 'work' | 'view'>) {
@@ -34,6 +35,7 @@ export function ScriptBrief({ work, view }: Pick<StepProps, 'work' | 'view'>) {
         label="核心卖点"
         placeholder="功能、特点或优惠"
         rows={2}
+        error={sellingPointNotice(sellingPoints)}
         value={sellingPoints}
         onChange={(text) => work.change({ sellingPoints: text })}
       />

@@ -14,12 +14,19 @@ const scriptOf = (reply: unknown) => replyField(reply, ['script', 'content', 'te
 const chargeOf = (reply: unknown) => replyField(reply, ['charged_points', 'chargedPoints']);
 
 /** A comma inside a number, as of ¥1,299, parts nothing. */
-const sellingPointList = (text: string): string[] =>
+const everySellingPoint = (text: string): string[] =>
   text
     .split(/[\r\n，;；]|(?<!\d),|,(?!\d{3}(?!\d))/)
     .map((point) => point.trim())
-    .filter(Boolean)
-    .slice(0, mostSellingPoints);
+    .filter(Boolean);
+
+const sellingPointList = (text: string): string[] => everySellingPoint(text).slice(0, mostSellingPoints);
+
+/** What the seller reads when the service won't get all of them. */
+export const sellingPointNotice = (text: string): string =>
+  everySellingPoint(text).length > mostSellingPoints
+    ? `最多使用前 ${mostSellingPoints} 个卖点，其余请写在补充要求中`
+    : '';
 
 /** Texts that the service writes. They cost points, so each is in the list as soon as it is there. */
 export function createScriptWriting(work: PresenterBase, { audiosDue }: Pick<AudioBatch, 'audiosDue'>) {
