@@ -297,3 +297,18 @@ test('whoever has more selling points than the service takes reads where the oth
   await field.fill(`${twelve}；不要提价格`);
   await expect.element(field).toHaveAccessibleDescription('最多使用前 12 个卖点，其余请写在补充要求中');
 });
+
+test('listed texts and those of audios can be marked', async () => {
+  const audio = { task_id: 'dhtts_1', script_text: '说过的话', voice_id: 'v1', status: 'done' };
+  show({ listDigitalHumanTtsTasks: async () => ({ items: [audio] }) });
+  await page.getByLabelText('文案内容').fill('写好的话');
+  await page.getByRole('button', { name: '加入文案清单' }).click();
+  for (const [step, text] of [
+    ['文案', '写好的话'],
+    ['配音', '说过的话'],
+  ] as const) {
+    await page.getByRole('tab', { name: step }).click();
+    await page.getByRole('listitem').getByText(text).tripleClick();
+    expect(getSelection()?.toString().trim()).toBe(text);
+  }
+});
