@@ -49,7 +49,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     const isAgain = done.length === orders.length;
     /** While a text has no audio, those that have one are left alone, whichever voice is chosen now. */
     const left = isAgain ? [] : done;
-    const dueSignatures = memory.due(signatures, left);
+    const dueSignatures = memory.due(signatures, { left });
     const due = orders.filter(({ signature }) => dueSignatures.includes(signature));
     const isListAgain = isAgain && orders.length > 1 && due.length > 0;
     return {

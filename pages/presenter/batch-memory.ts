@@ -42,13 +42,13 @@ export function createBatchMemory(
       return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
     },
 
-    /** Of these the next press pays for. `left`: those that it leaves alone in any case. */
-    due(signatures: readonly string[], left: readonly string[] = []): string[] {
+    /** Of these the next press pays for. It leaves `left` alone in any case, and begins by forgetting `anew`. */
+    due(signatures: readonly string[], { left = [], anew = [] }: Partial<Record<'left' | 'anew', string[]>>): string[] {
       const open = requests.shownOpen();
-      const goesOn = goesOnWith(signatures);
+      const goesOn = anew.length > 0 || goesOnWith(signatures);
+      const isDone = (signature: string) => goesOn && !anew.includes(signature) && taskFor(signature);
       return signatures.filter(
-        (signature) =>
-          !hasPendingSignature(open, kind, signature) && !left.includes(signature) && !(goesOn && taskFor(signature)),
+        (signature) => !hasPendingSignature(open, kind, signature) && !left.includes(signature) && !isDone(signature),
       );
     },
 

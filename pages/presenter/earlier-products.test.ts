@@ -55,3 +55,76 @@ test('a text without a usable audio is due alone, and the list of a single text 
   work.change({ drafts: draftsOf('杯一', '杯一') });
   expect([due(), work.audioWarning()]).toEqual([['杯一'], '']);
 });
+
+/** The film of the cup is there; now that of the shoe is due, too. `isLater`: the program has been started anew since. */
+async function pageWithFilm({ isLater = false, status = 'succeeded' } = {}) {
+  const page = presenterPage();
+  const first = await page.open();
+  first.change({ drafts: draftsOf('杯', '鞋') });
+  await first.submitAudioBatch();
+  await settled();
+  const tick = (work: typeof first, ...texts: string[]) => {
+    const ticked = work.view.getState().audios.filter(({ script_text: text }) => texts.includes(String(text)));
+    work.selectAudios(ticked.map(({ task_id: id }) => String(id)));
+  };
+  const portrait = (name: string) => ({ portrait: { url: `https://up.example/${name}`, name }, isAuthorized: true });
+  page.answers.status = status;
+  first.change(portrait('我'));
+  tick(first, '杯');
+  await first.submitVideoBatch();
+  await settled();
+  const work = isLater ? await page.open() : first;
+  await settled();
+  await work.queryUnfinished();
+  work.change(portrait('我'));
+  tick(work, '杯', '鞋');
+  return { page, work, changePortrait: () => work.change(portrait('模特')), tick: tick.bind(undefined, work) };
+}
+
+const someMade = '其中已生成的会重做并重新扣点';
+
+test.each([{}, { status: 'running' }, { isLater: true }])(
+  'with another person the seller reads that the film of the cup is made again beside that of the shoe (%o)',
+  async (way) => {
+    const { page, work, changePortrait, tick } = await pageWithFilm(way);
+    if (!way.isLater) expect(work.videoWarning()).toBe('');
+    changePortrait();
+    expect(work.videoWarning()).toBe(someMade);
+    tick('杯');
+    expect(work.videoWarning()).toBe('');
+    tick('杯', '鞋');
+    const read: string[] = [];
+    page.answers.reply = async () => void read.push(work.videoWarning());
+    await work.submitVideoBatch();
+    expect(read).toEqual([someMade, someMade]);
+  },
+);
+
+test('neither a deleted film counts as made, nor that of an earlier audio of the same text', async () => {
+  const { work, changePortrait, tick } = await pageWithFilm();
+  changePortrait();
+  const [film = {}] = work.view.getState().videos;
+  work.change({ drafts: draftsOf('杯') });
+  await work.submitAudioBatch();
+  await settled();
+  const [newest = {}, ...others] = work.view.getState().audios;
+  const shoe = others.find(({ script_text: text }) => text === '鞋') ?? {};
+  work.selectAudios([newest, shoe].map(({ task_id: id }) => String(id)));
+  expect(work.videoWarning()).toBe('');
+  tick('杯', '鞋');
+  expect(work.videoWarning()).toBe(someMade);
+  await work.hideHistoryRecord(film);
+  expect(work.videoWarning()).toBe('');
+});
+
+test('a film that is made again from the history is named beside one that is new', async () => {
+  const { page, work, tick } = await pageWithFilm();
+  const film = { ...work.view.getState().videos[0], aspect_ratio: '9:16' };
+  await work.refillFromHistory(film);
+  tick('杯', '鞋');
+  work.change({ isAuthorized: true });
+  expect(work.videoWarning()).toBe(someMade);
+  const before = page.sent.length;
+  await work.submitVideoBatch();
+  expect(page.sent).toHaveLength(before + 2);
+});

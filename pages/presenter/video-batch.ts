@@ -1,5 +1,6 @@
 import type { Fields } from '../core/base/read-first.ts';
 import { isRefused } from '../core/base/request-errors.ts';
+import { someMadeText } from '../core/tasks/repeated-order.ts';
 import { noVoiceText } from './availability.ts';
 import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
@@ -12,7 +13,15 @@ import { damagedJournalText, digitalHumanRequestSignature, LocalRequestNotSent }
 import type { TaskQueries } from './tasks/query-tasks.ts';
 import { isTimeoutFailure } from './tasks/request-failures.ts';
 import { dropPlaceholder, markSubmitFailed, putVideoRecord } from './tasks/task-lists.ts';
-import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import {
+  hasFailed,
+  isVideoTask,
+  requestIdOf,
+  spokenTextOf,
+  type TaskRecord,
+  taskIdOf,
+  voiceIdOf,
+} from './tasks/task-record.ts';
 import { placeholderOf, videoRequest } from './video-request.ts';
 
 const selectedAudios = ({ audios, selectedAudioIds }: PresenterView): TaskRecord[] =>
@@ -25,7 +34,8 @@ const videoOrders = (view: PresenterView) =>
     return { audioId, body, signature: digitalHumanRequestSignature('video', body, audioId) };
   });
 
-const signaturesOf = (orders: ReturnType<typeof videoOrders>) => orders.map(({ signature }) => signature);
+type VideoOrder = ReturnType<typeof videoOrders>[number];
+const signaturesOf = (orders: readonly VideoOrder[]) => orders.map(({ signature }) => signature);
 
 /** One paid video for each ticked audio. */
 export function createVideoBatch(
@@ -36,6 +46,31 @@ export function createVideoBatch(
 ) {
   const { apiClient, view, show, isWanted } = work;
   const memory = createBatchMemory(requests, 'video', () => view.getState().videos, work.now);
+  /** By request id: the audio of each film that was ordered since the start. */
+  const audioIds = new Map<string, string>();
+  /** While the orders of a press leave, what the seller has read before it stays. */
+  let readBefore: string | undefined;
+
+  /** In whatever settings. A film of earlier days doesn't name its audio, but speaks the same text in the same voice. */
+  function hasFilm({ audioId, body }: VideoOrder): boolean {
+    return view.getState().videos.some((film) => {
+      if (hasFailed(film) || !isVideoTask(film)) return false;
+      const itsAudio = audioIds.get(requestIdOf(film));
+      if (itsAudio) return itsAudio === audioId;
+      return spokenTextOf(film) === body.script && voiceIdOf(film) === body.voice_id;
+    });
+  }
+
+  function videoWarning(): string {
+    if (readBefore !== undefined) return readBefore;
+    const orders = videoOrders(view.getState());
+    const signatures = signaturesOf(orders);
+    const due = memory.due(signatures, { anew: signaturesOf(orders.filter(isToRemake)) });
+    const made = orders.filter(({ signature }) => due.includes(signature)).map(hasFilm);
+    return memory.warning(signatures) || (made.includes(true) && made.includes(false) ? someMadeText : '');
+  }
+
+  const isToRemake = ({ audioId }: VideoOrder) => audioId === view.getState().audioToRemake;
 
   function refusal(): string {
     const { portrait, isAuthorized, audios } = view.getState();
@@ -69,9 +104,9 @@ export function createVideoBatch(
     const refused = refusal();
     if (refused) return show(refused, 'danger');
     await work.during('video', async () => {
-      const { audioToRemake } = view.getState();
+      readBefore = videoWarning();
       const orders = videoOrders(view.getState());
-      for (const { audioId, signature } of orders) if (audioId === audioToRemake) memory.forget(signature);
+      for (const { signature } of orders.filter(isToRemake)) memory.forget(signature);
       const batch = memory.begin(signaturesOf(orders));
       const accepted: TaskRecord[] = [];
       let current = orders[0];
@@ -81,10 +116,11 @@ export function createVideoBatch(
           current = order;
           requestId = '';
           if (!(await requests.mayLeave())) return;
-          const { body, signature } = order;
+          const { audioId, body, signature } = order;
           if (batch.skips(signature)) continue;
           requestId = body.client_request_id;
           batch.sent(signature, requestId);
+          audioIds.set(requestId, audioId);
           expect(body, signature);
           const request = { kind: 'video', clientRequestId: requestId, signature, body } as const;
           const reply = await requests.send(request, apiClient.submitDigitalHumanTask);
@@ -100,6 +136,8 @@ export function createVideoBatch(
       } catch (error) {
         batch.end(isRefused(error, 'presenter'));
         if (isWanted()) await showFailure(error, requestId, current === orders.at(-1));
+      } finally {
+        readBefore = undefined;
       }
     });
   }
@@ -120,7 +158,7 @@ export function createVideoBatch(
     }
   }
 
-  return { submitVideoBatch, videoWarning: () => memory.warning(signaturesOf(videoOrders(view.getState()))) };
+  return { submitVideoBatch, videoWarning };
 }
 
 function refusalText(error: unknown): string {
