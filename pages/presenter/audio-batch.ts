@@ -116,10 +116,16 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     });
   }
 
-  /** Films are made of what is ordered last: he ticks it once it is there. */
-  function noteOrdered({ id, text }: AudioOrder, earlierTicks: readonly string[]): void {
+  /**
+   * Films are made of what is ordered last: he ticks it once it is there. The first voice of the list becomes his own with
+   * the order: later the service may put another one before it.
+   */
+  function noteOrdered({ id, text, asked }: AudioOrder, earlierTicks: readonly string[]): void {
     work.selectAudios(view.getState().selectedAudioIds.filter((ticked) => !earlierTicks.includes(ticked)));
-    work.change(({ written }) => (written?.id === id ? { written: { id, text } } : {}));
+    work.change(({ written, voiceId }) => ({
+      voiceId: voiceId || (asked.voice_id ?? ''),
+      written: written?.id === id ? { id, text } : written,
+    }));
   }
 
   function take(record: TaskRecord): void {

@@ -13,6 +13,12 @@ export function chosenVoice({
   return voices.find(({ id }) => id === voiceId) ?? voices[0];
 }
 
+/** Speaks in place of the seller's own choice, which the service has withdrawn. */
+export function replacingVoice(view: Pick<PresenterView, 'options' | 'voiceId'>): PresenterVoice | undefined {
+  const voice = chosenVoice(view);
+  return view.voiceId === '' || voice?.id === view.voiceId ? undefined : voice;
+}
+
 export const offeredEmotions = (view: Pick<PresenterView, 'options' | 'voiceId'>): Emotion[] =>
   emotionsOfVoice(view.options?.emotions ?? [], chosenVoice(view));
 

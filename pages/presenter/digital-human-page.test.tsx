@@ -312,3 +312,34 @@ test('listed texts and those of audios can be marked', async () => {
     expect(getSelection()?.toString().trim()).toBe(text);
   }
 });
+
+test('when the service withdraws the chosen voice, the seller reads which one speaks until he chooses himself', async () => {
+  const voices = ['少女音色', '甜美女性音色'].map((name, place) => ({ id: `v${place + 1}`, name, enabled: true }));
+  const said = {
+    task_id: 'dhtts_1',
+    script_text: '你好',
+    voice_id: 'v1',
+    status: 'done',
+    result: { audio_url: '/a.wav' },
+  };
+  show({
+    getDigitalHumanOptions: async () => ({ voice_list: voices, video_generation_enabled: true }),
+    listDigitalHumanTtsTasks: async () => ({ items: [said] }),
+  });
+  await page.getByLabelText('文案内容').fill('你好');
+  await page.getByRole('tab', { name: '配音' }).click();
+  await page.getByRole('button', { name: '甜美女性音色' }).click();
+  await page.getByRole('listitem').getByRole('checkbox').click();
+  const withdrawn = page.getByText('所选音色已下线，将使用少女音色');
+  expect(withdrawn.query()).toBeNull();
+  if (voices[1]) voices[1].enabled = false;
+  await page.getByRole('button', { name: '刷新配置' }).click();
+  await expect.element(withdrawn).toBeVisible();
+
+  await page.getByRole('tab', { name: '视频' }).click();
+  await expect.element(page.getByRole('button', { name: '生成视频' })).toBeVisible();
+  expect(page.getByText('当前音色还没有配音').query()).toBeNull();
+  await page.getByRole('tab', { name: '配音' }).click();
+  await page.getByRole('button', { name: '少女音色' }).click();
+  await expect.element(withdrawn).not.toBeInTheDocument();
+});

@@ -146,3 +146,16 @@ test('a long list loses only texts that have their audio, the oldest first', asy
   expect(listed()).toHaveLength(23);
   expect(listed().slice(21)).toEqual(silent);
 });
+
+test('the first voice that has spoken goes on speaking when the service puts another one before it', async () => {
+  const options = { voice_list: [{ voice_id: 'v1' }, { voice_id: 'v2' }] };
+  const page = presenterPage(options);
+  const work = await page.open();
+  work.change({ script: '甲' });
+  await work.submitAudioBatch();
+  options.voice_list.unshift({ voice_id: 'v0' });
+  await work.loadOptions();
+  work.change({ script: '乙' });
+  await work.submitAudioBatch();
+  expect(page.sent.map(({ voice_id: voice }) => voice)).toEqual(['v1', 'v1']);
+});

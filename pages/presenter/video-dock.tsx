@@ -1,7 +1,7 @@
 import { formatExactPoints, hasPointValue } from '../core/tasks/points.ts';
 import { Button, Message, Points } from '../ui/index.ts';
 import { noVoiceText } from './availability.ts';
-import { chosenStyle, chosenVoice } from './choices.ts';
+import { chosenStyle, chosenVoice, replacingVoice } from './choices.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
@@ -68,12 +68,15 @@ function speaksText({ audios, selectedAudioIds, script }: PresenterView): boolea
 }
 
 /** Films speak the ticked audios, whatever the seller has written or chosen since. */
-function unvoicedText({ work, view: { script, voiceId, selectedAudioIds } }: Pick<StepProps, 'work' | 'view'>): string {
+function unvoicedText({ work, view }: Pick<StepProps, 'work' | 'view'>): string {
+  const { script, voiceId, selectedAudioIds } = view;
+  const replacing = replacingVoice(view);
   const text = script.trim();
   if (!text || selectedAudioIds.length === 0) return '';
   const voices = work.voiced().flatMap((audio) => (audio.text === text ? [audio.voiceId] : []));
-  // Only a voice that he has chosen: the first of the list says nothing about audios of earlier days.
-  const isOtherVoice = voiceId !== '' && !voices.includes(voiceId);
+  // Only a voice that he has chosen: the first of the list says nothing about audios of earlier days. For one that was
+  // withdrawn another speaks.
+  const isOtherVoice = voiceId !== '' && !voices.some((id) => id === voiceId || id === replacing?.id);
   const missing = voices.length === 0 ? '当前文案' : isOtherVoice && '当前音色';
   return missing ? `${missing}还没有配音，视频仍按勾选的音频生成` : '';
 }

@@ -1,7 +1,7 @@
 import { useServerQuoteEstimate } from '../forms/use-server-quote-estimate.ts';
 import { Button, Message, Points } from '../ui/index.ts';
 import { noVoiceText } from './availability.ts';
-import { chosenVoice } from './choices.ts';
+import { chosenVoice, replacingVoice } from './choices.ts';
 import { NoticeLine } from './notice-line.tsx';
 import { unknownOptions } from './options.ts';
 import s from './presenter.module.css';
@@ -17,6 +17,7 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
   const { busy, audios, selectedAudioIds } = view;
   const { mayVoice, lacksVoices } = work.availability();
   const hasText = view.script !== '' || view.drafts.length > 0;
+  const replacing = replacingVoice(view);
   const isHeldBack = !mayVoice || !chosenVoice(view) || !hasText;
   const goOn = () => {
     work.clearNotice();
@@ -31,6 +32,9 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
         </Message>
       )}
       <AudioCost work={work} view={view} permissions={permissions} />
+      <Message bare tone="warning">
+        {replacing && `所选音色已下线，将使用${replacing.name}`}
+      </Message>
       <Message bare tone="warning">
         {work.leftOutText()}
       </Message>
