@@ -47,19 +47,13 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     const signatures = signaturesOf(orders);
     const done = signaturesOf(orders.filter(({ text }) => voiced.includes(text)));
     const isAgain = done.length === orders.length;
-    /** While a text has no audio, those that have one are left alone, whichever voice is chosen now. */
+    // While a text has no audio, those that have one are left alone, whichever voice is chosen now.
     const left = isAgain ? [] : done;
-    const dueSignatures = memory.due(signatures, { left });
+    const dueSignatures = memory.due(signatures, left);
     const due = orders.filter(({ signature }) => dueSignatures.includes(signature));
     const isListAgain = isAgain && orders.length > 1 && due.length > 0;
-    return {
-      orders,
-      left,
-      due,
-      warning:
-        memory.warning(signatures) ||
-        (isListAgain ? `清单中的文案都已配音，再次生成会重做 ${due.length} 条并重新扣点` : ''),
-    };
+    const again = isListAgain ? `清单中的文案都已配音，再次生成会重做 ${due.length} 条并重新扣点` : '';
+    return { orders, left, due, warning: memory.warning(signatures) || again };
   }
 
   const shownPress = () => leaving ?? nextPress();

@@ -43,7 +43,7 @@ export function createBatchMemory(
     },
 
     /** Of these the next press pays for. It leaves `left` alone in any case, and begins by forgetting `anew`. */
-    due(signatures: readonly string[], { left = [], anew = [] }: Partial<Record<'left' | 'anew', string[]>>): string[] {
+    due(signatures: readonly string[], left: readonly string[] = [], anew: readonly string[] = []): string[] {
       const open = requests.shownOpen();
       const goesOn = anew.length > 0 || goesOnWith(signatures);
       const isDone = (signature: string) => goesOn && !anew.includes(signature) && taskFor(signature);

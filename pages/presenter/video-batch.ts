@@ -61,16 +61,16 @@ export function createVideoBatch(
     });
   }
 
+  const isToRemake = ({ audioId }: VideoOrder) => audioId === view.getState().audioToRemake;
+
   function videoWarning(): string {
     if (readBefore !== undefined) return readBefore;
     const orders = videoOrders(view.getState());
     const signatures = signaturesOf(orders);
-    const due = memory.due(signatures, { anew: signaturesOf(orders.filter(isToRemake)) });
+    const due = memory.due(signatures, [], signaturesOf(orders.filter(isToRemake)));
     const made = orders.filter(({ signature }) => due.includes(signature)).map(hasFilm);
     return memory.warning(signatures) || (made.includes(true) && made.includes(false) ? someMadeText : '');
   }
-
-  const isToRemake = ({ audioId }: VideoOrder) => audioId === view.getState().audioToRemake;
 
   function refusal(): string {
     const { portrait, isAuthorized, audios } = view.getState();

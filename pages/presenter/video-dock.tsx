@@ -41,10 +41,10 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
         {estimateError}
       </Message>
       <Message bare tone="warning">
-        {work.videoWarning()}
+        {unvoicedText({ work, view })}
       </Message>
       <Message bare tone="warning">
-        {unvoicedText({ work, view })}
+        {work.videoWarning()}
       </Message>
       <Button
         kind="spend"
@@ -56,7 +56,7 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
       >
         生成视频
       </Button>
-      {reason && <p className="hint">{reason}</p>}
+      <p className={`${s.reason} hint`}>{reason}</p>
     </>
   );
 }
