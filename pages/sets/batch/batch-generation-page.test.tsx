@@ -57,6 +57,9 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+/** The message of its failure names it. */
+const brokenPhoto = (name: string) => new File(['no picture'], name, { type: 'image/jpeg' });
+
 const ticks = page.getByRole('checkbox');
 const ticked = () => ticks.elements().filter((box) => (box as HTMLInputElement).checked).length;
 
@@ -193,4 +196,26 @@ test('films can be ordered once the service answers again, without leaving the p
   await expect.element(start).toBeDisabled();
   vi.advanceTimersByTime(30_000);
   await expect.element(start).toBeEnabled();
+});
+
+test('a film that is made again alone begins with its own photo, until others are chosen', async () => {
+  show('video');
+  const choose = (...names: string[]) => page.getByLabelText(/就创建多少条线路|已选择/).upload(names.map(brokenPhoto));
+  const start = page.getByRole('button', { name: '开始批量生成' });
+  const film = (name: string) => page.getByRole('row', { name });
+  await choose('杯.jpg', '鞋.jpg');
+  for (const name of ['视频任务 01', '视频任务 02']) await page.getByLabelText(name).fill('转动');
+  await start.click();
+  await expect.element(film('视频任务 02')).toHaveTextContent('图片无法读取：鞋.jpg');
+
+  await page.getByLabelText('视频任务 01').fill('');
+  pressElsewhere();
+  await start.click();
+  await expect.element(film('视频任务 01')).not.toBeInTheDocument();
+  await expect.element(film('视频任务 02')).toHaveTextContent('图片无法读取：鞋.jpg');
+
+  await choose('灯.jpg', '瓶.jpg');
+  pressElsewhere();
+  await start.click();
+  await expect.element(film('视频任务 02')).toHaveTextContent('图片无法读取：灯.jpg');
 });

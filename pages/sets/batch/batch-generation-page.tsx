@@ -44,11 +44,11 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   const openModels = useOpenModels({ ...page, active: active && isVideo });
   const isPreparing = materials.productFiles.length > 0;
   const { work, view, tasks, notice } = useBatchWork({ ...page, taskType, isPreparing });
-  const order = { taskType, settings, materials, templates: isSheets ? [] : templates.ticked };
+  const { started, orderedPictures } = view;
+  const order = { taskType, settings, materials, templates: isSheets ? [] : templates.ticked, orderedPictures };
   const said = useNotice(order, work.notice);
   const sheets = useSheets({ ...page, work, order, enabled: !fixedTaskType });
 
-  const { started } = view;
   const lines = started?.taskType === taskType ? started.lines : [];
   const rows = batchRows(businessMode, order, lines, tasks);
   const lineCount = linesOf(order).length;

@@ -50,6 +50,7 @@ export function batchOrder(photos: readonly string[], { settings: own, materials
   return {
     taskType: 'detail',
     templates: [],
+    orderedPictures: new Map<string, File>(),
     ...changes,
     settings: { ...settings, ...own },
     materials: products,
@@ -135,7 +136,10 @@ export function batchPages() {
       work,
       openAnother: open,
       follower,
-      run: (order: BatchOrder) => startBatchRun(work, order),
+      run(order: BatchOrder) {
+        const { orderedPictures } = work.view.getState();
+        return startBatchRun(work, { ...order, orderedPictures });
+      },
       warningBefore: work.warningBefore,
       messages: () => follower.notices.getState().map(({ message }) => message),
       lookAfter: (taskType: BatchOrder['taskType'] = 'detail') => follower.lookAfter({ ...state, taskType }),

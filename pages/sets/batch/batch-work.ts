@@ -19,6 +19,8 @@ export interface BatchOrder {
   materials: BatchMaterials;
   /** The ticked ones. */
   templates: readonly TemplateRecord[];
+  /** By the name of the line that was ordered with it, since these pictures were chosen. */
+  orderedPictures: ReadonlyMap<string, File>;
 }
 
 /** What the work stands on. Tests hand in their own. */
@@ -49,12 +51,15 @@ export interface BatchWorkView {
   isUploading: boolean;
   /** The last one, until the seller prepares another. */
   started: { taskType: BatchTaskType; lines: readonly TableLine[] } | undefined;
+  orderedPictures: BatchOrder['orderedPictures'];
 }
+
+const nothingOrdered = { started: undefined, orderedPictures: new Map<string, File>() };
 
 /** What both roads of a batch share. */
 export function createBatchWork(setup: BatchWorkSetup) {
   const { businessMode, follower } = setup;
-  const view = createStore<BatchWorkView>(() => ({ isUploading: false, started: undefined }));
+  const view = createStore<BatchWorkView>(() => ({ isUploading: false, ...nothingOrdered }));
 
   /** From now on the table is about these, and a notice will tell of their end. */
   function show(taskType: BatchTaskType, lines: readonly TableLine[]): void {
@@ -75,6 +80,8 @@ export function createBatchWork(setup: BatchWorkSetup) {
         lines.map(({ id }, place) => ({ thing: things[place] ?? '', id })),
         wishes,
       );
+      const pictures = lines.flatMap(({ name, productFile }) => (productFile ? [[name, productFile] as const] : []));
+      view.setState(({ orderedPictures }) => ({ orderedPictures: new Map([...orderedPictures, ...pictures]) }));
       show(order.taskType, lines);
     },
 
@@ -88,7 +95,7 @@ export function createBatchWork(setup: BatchWorkSetup) {
 
     /** The seller prepares another batch. */
     clearTable(): void {
-      view.setState({ started: undefined });
+      view.setState(nothingOrdered);
     },
   };
 }

@@ -55,10 +55,10 @@ function stateOfLine(task: StoredGenerationTask | undefined): LineState {
   return { badge, status, progress: Math.min(Math.max(Number(task.progress) || 0, 0), 100) };
 }
 
-function plannedRows({ taskType, settings, materials, templates }: BatchOrder): BatchTaskRow[] {
+function plannedRows({ taskType, settings, materials, templates, orderedPictures }: BatchOrder): BatchTaskRow[] {
   if (taskType === 'video') {
     const scripts = shownScripts(settings.videoScripts, settings.videoTaskCount);
-    const lines = videoLines(scripts, materials.productFiles);
+    const lines = videoLines(scripts, materials.productFiles, orderedPictures);
     return scripts.map((script, index) => {
       const name = scriptName(index);
       const picture = lines.find((line) => line.name === name)?.file;

@@ -7,9 +7,10 @@ import type { BatchOrder } from './batch-work.ts';
 import { shownScripts, videoLines } from './video-lines.ts';
 
 /** What a press would order. */
-export function linesOf({ taskType, settings, materials, templates }: BatchOrder): BatchLine[] {
+export function linesOf({ taskType, settings, materials, templates, orderedPictures }: BatchOrder): BatchLine[] {
   if (taskType === 'detail') return detailLines(materials, settings.matchMode, templates);
-  return videoLines(shownScripts(settings.videoScripts, settings.videoTaskCount), materials.productFiles);
+  const scripts = shownScripts(settings.videoScripts, settings.videoTaskCount);
+  return videoLines(scripts, materials.productFiles, orderedPictures);
 }
 
 const signaturesOf = ({ sceneFiles, modelFiles }: ProductMaterials) =>

@@ -228,6 +228,30 @@ test('scripts become films, which take the pictures in turn; the picture that wa
   ]);
 });
 
+test.each<[what: string, presses: string[], pictures: object]>([
+  ['is made again alone', ['杯,鞋,灯', ',鞋'], { 鞋: '二' }],
+  ['is made again with another text', ['杯,鞋,灯', ',靴'], { 靴: '二' }],
+  ['was tried alone before the others', ['杯', ',鞋,灯'], { 鞋: '二', 灯: '三' }],
+  ['is made again with new ones', ['杯,,灯', '杯,鞋,灯,瓶,碗'], { 杯: '一', 鞋: '三', 灯: '二', 瓶: '一', 碗: '二' }],
+])('a film that %s keeps its picture', async (_what, presses, pictures) => {
+  const pages = batchPages();
+  const { run, work } = pages.start();
+  const productFiles = ['一', '二', '三'].map(photo);
+  const sentPictures = async (scripts: string) => {
+    pages.sent.length = 0;
+    const settings = { videoScripts: scripts.split(','), videoTaskCount: 5 };
+    await pages.passWhile(run(batchOrder([], { taskType: 'video', settings, materials: { productFiles } })));
+    return Object.fromEntries(pages.sent.map(({ prompt, urls }) => [prompt, String(urls).at(-1)]));
+  };
+  const sent = [];
+  for (const scripts of presses) sent.push(await sentPictures(scripts));
+  expect(sent.at(-1)).toEqual(pictures);
+
+  // The seller chooses pictures anew.
+  work.clearTable();
+  expect(await sentPictures(',鞋')).toEqual({ 鞋: '一' });
+});
+
 test.each([
   [batchOrder([]), '请先上传商品'],
   [batchOrder([], { taskType: 'video' }), '请先上传参考图'],

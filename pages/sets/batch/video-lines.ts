@@ -31,13 +31,25 @@ export const shownScripts = (scripts: readonly string[], count: number): string[
 export const withScript = (scripts: readonly string[], place: number, script: string): string[] =>
   shownScripts(scripts, Math.max(scripts.length, place + 1)).with(place, script);
 
-/** One film for each written script. They take the pictures in turn. */
-export function videoLines(scripts: readonly string[], pictures: readonly File[]): BatchLine[] {
-  return scripts
+/**
+ * One film for each written script. It keeps the picture that it was ordered with. The others begin with those that none was
+ * ordered with, and then take all in turn.
+ */
+export function videoLines(
+  scripts: readonly string[],
+  pictures: readonly File[],
+  orderedPictures: ReadonlyMap<string, File>,
+): BatchLine[] {
+  const films = scripts
     .map((script, index) => ({ script: script.trim(), name: scriptName(index) }))
-    .filter(({ script }) => script !== '')
-    .flatMap((line, index) => {
-      const file = pictures[index % pictures.length];
-      return file ? { ...line, file, ruleText: '视频脚本文案', sceneFiles: [], modelFiles: [] } : [];
-    });
+    .filter(({ script }) => script !== '');
+  const newFilms = films.filter(({ name }) => !orderedPictures.has(name));
+  const ordered = [...orderedPictures.values()];
+  const unused = pictures.filter((picture) => !ordered.includes(picture));
+  return films.flatMap((film) => {
+    const place = newFilms.indexOf(film);
+    const next = unused[place] ?? pictures[(place - unused.length) % pictures.length];
+    const file = orderedPictures.get(film.name) ?? next;
+    return file ? { ...film, file, ruleText: '视频脚本文案', sceneFiles: [], modelFiles: [] } : [];
+  });
 }
