@@ -184,6 +184,36 @@ test('whoever picks another model reads what that one can’t make of the script
   }
 });
 
+test('whoever picks another model reads which photos of the script are missing until they feed the film, and nothing once its text doesn’t', async () => {
+  const own = (await canvas.addNode('markdown', { x: 0, y: 0 }))?.id ?? '';
+  await canvas.saveCardText(own, '米白鞋底');
+  const reads = async (model: string) => {
+    await pickModel(model);
+    return noticeOf(canvas);
+  };
+  await pickModel('video_minimax_h3');
+  await canvas.placeScript(film, scriptOf(['front', 'back'], { durationSeconds: 10 }));
+  const leftOut = 'MiniMax H3 不支持脚本中的：第 1 张之后的参考图，已改用该模型的设置';
+  expect(await reads('video_google_omni')).toBe(missing);
+  expect(await reads('video_minimax_h3')).toBe(leftOut);
+  await canvas.runSelectedNode();
+  service.clock.advance(30_000);
+  await until(() => cardOf(canvas, film).status === 'ready');
+  expect(await reads('video_google_omni')).toBe(missing);
+
+  canvas.addReferenceImages([fileNamed('back.png')]);
+  expect(await reads('video_google_omni')).toBe('');
+  canvas.removeDraftImage(film, canvas.draftOf(cardOf(canvas, film)).images[0]?.id ?? '');
+  expect(await reads('video_google_omni')).toBe(missing);
+
+  await canvas.addEdge(own, film);
+  expect(await reads('video_google_omni')).toBe(`${missing}；${otherTexts}`);
+  await canvas.removeNode(made().find(({ current_payload: payload }) => payload?.text === '镜头慢慢推近')?.id ?? '');
+  expect(await reads('video_minimax_h3')).toBe('');
+  canvas.setNodePrompt(film, '晨光\n镜头慢慢推近');
+  expect(await reads('video_minimax_h3')).toBe(`${leftOut}；${otherTexts}`);
+});
+
 test('the next model begins from a script that came while an earlier film was being ordered', async () => {
   await pickModel('video_minimax_h3');
   await canvas.placeScript(film, scriptOf([]));

@@ -12,7 +12,7 @@ import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
 import type { Say } from './say.ts';
-import { scriptNotice, settingsOfScript } from './script-settings.ts';
+import { settingsForNextModel } from './script-settings.ts';
 import type { TypedPrompts } from './typed-prompts.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
@@ -90,8 +90,10 @@ export function createDrafts(parts: DraftParts) {
     prompts.settle(nodeId);
     const draft = store.getState().drafts[keyOf(nodeId)];
     // Its answer may have got lost. A script that has come meanwhile is for the next film.
-    const isOrdered = reply || document.state.getState().recoveryNodeIds.has(document.currentId(nodeId));
-    if (isOrdered && wished && wished === draft?.wished) setDraft(nodeId, { ...draft, wished: undefined });
+    const isOrdered = Boolean(reply) || document.state.getState().recoveryNodeIds.has(document.currentId(nodeId));
+    if (isOrdered && wished && wished === draft?.wished) {
+      setDraft(nodeId, { ...draft, wished: { ...wished, form: draft.payload, isOrdered } });
+    }
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
@@ -139,17 +141,20 @@ export function createDrafts(parts: DraftParts) {
       if (!isOffered || document.state.getState().submittingNodeIds.has(node.id)) return;
       const [draft, routes] = [draftOf(node), routesOf(node)];
       const { wished = { form: draft.payload } } = draft;
+      const { script, isOrdered } = wished;
       const settings = settingsForModel(node, routes, wished.form, modelKey);
-      const own = { form: canvasGenerationForm(settings, nodePrompt(node.id)), settings };
-      // Its pictures lie on the board, or have been left out.
-      const taken = wished.script && settingsOfScript(node, routes, own, { ...wished.script, imageRefs: [] });
-      const chosen = taken ?? own;
+      const prompt = nodePrompt(node.id);
+      const own = { form: canvasGenerationForm(settings, prompt), settings };
+      const feeding = {
+        sources: upstreamReferenceNodes(node.id),
+        prompt,
+        waitingCount: unlinked(node.id, draft.images).length,
+      };
+      const taken = script && settingsForNextModel(node, routes, own, script, feeding);
+      const chosen = (!isOrdered && taken) || own;
       setDraft(node.id, { ...draft, payload: chosen.form, wished });
       // The board doesn't show how long a film will be, nor whether it has sound.
-      if (taken) {
-        const sources = upstreamReferenceNodes(node.id).filter(({ editor_state }) => !editor_state?.from_script);
-        say(scriptNotice(taken, sources));
-      }
+      if (taken) say(taken.notice);
       await changes.patchSettings(node.id, chosen.settings);
     },
 

@@ -13,7 +13,7 @@ import { pictureContent } from '../runs/own-pictures.ts';
 import { normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
 import type { Say } from './say.ts';
-import { scriptNotice, settingsOfScript } from './script-settings.ts';
+import { picturesMissing, scriptNotice, settingsOfScript } from './script-settings.ts';
 import { otherTexts, type TypedPrompts } from './typed-prompts.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -31,7 +31,6 @@ type PlaceScriptParts = Pick<
   };
 
 const filmMissing = '视频节点未能保存，脚本已放入文本节点；请新建视频节点并连上';
-const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
 const textInPrompt = '脚本未能保存为文本节点，已放入这个视频的生成指令';
 const textKept = '脚本未能保存为文本节点，会出现在下一个新建的文本节点里';
 

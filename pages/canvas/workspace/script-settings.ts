@@ -44,10 +44,43 @@ export function settingsOfScript(
   };
 }
 
+export const picturesMissing = '脚本的参考图未能全部加入，请补上后再运行';
+
 /** What the film won't have of its script, and what it has besides. `sources` are the cards that feed it, without those of the script. */
-export function scriptNotice({ leftOut }: TakenScript, sources: readonly CanvasNode[]): string {
+export function scriptNotice({ leftOut }: TakenScript, sources: readonly CanvasNode[], isLacking = false): string {
   const isFedByText = sources.some((node) => nodeDocumentText(node).trim() !== '');
-  return [leftOut, isFedByText && otherTexts].filter(Boolean).join('；');
+  return [leftOut, isLacking && picturesMissing, isFedByText && otherTexts].filter(Boolean).join('；');
+}
+
+/** What feeds a film. */
+interface Feeding {
+  sources: readonly CanvasNode[];
+  prompt: string;
+  /** Photos in its composer. */
+  waitingCount: number;
+}
+
+/**
+ * What another model takes of a script that the film has already. Nothing is said of one that no longer feeds it. Whatever
+ * photos feed the film count as those of the script: the seller may have put them there himself.
+ */
+export function settingsForNextModel(
+  film: CanvasNode,
+  routes: readonly CanvasModelRoute[],
+  own: FilmForm,
+  script: DirectorScript,
+  { sources, prompt, waitingCount }: Feeding,
+): FilmForm & { notice: string } {
+  const text = script.scriptText.trim();
+  const isOfScript = (node: CanvasNode) =>
+    Boolean(node.editor_state?.from_script) || nodeDocumentText(node).includes(text);
+  const isFed = prompt.includes(text) || sources.some((node) => node.type === 'markdown' && isOfScript(node));
+  const photoCount = sources.filter(({ type }) => type === 'image').length + waitingCount;
+  const isShort = photoCount < script.imageRefs.length;
+  const takesMore = mostReferences(routes.find(({ key }) => key === own.form.model)) > photoCount;
+  const taken = settingsOfScript(film, routes, own, isShort ? script : { ...script, imageRefs: [] });
+  const others = sources.filter((node) => !isOfScript(node));
+  return { ...taken, notice: isFed ? scriptNotice(taken, others, isShort && takesMore) : '' };
 }
 
 function choicesOf(

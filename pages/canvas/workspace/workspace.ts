@@ -155,7 +155,12 @@ export interface CanvasComposerDraft {
   payload: CanvasGenerationForm;
   images: readonly CanvasDraftImage[];
   /** The form as it was before other models were looked at, and the last script: the next model may take more of them. */
-  wished?: { form: CanvasGenerationForm; script?: DirectorScript };
+  wished?: {
+    form: CanvasGenerationForm;
+    script?: DirectorScript;
+    /** A film was made from both. The next one keeps its settings. */
+    isOrdered?: boolean;
+  };
 }
 
 export interface DraftState {
