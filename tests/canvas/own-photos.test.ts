@@ -283,6 +283,20 @@ test.each<[does: string, lostFirst: string, work: () => void, next: string[]]>([
   expect([paid(), noticeOf(canvas)]).toEqual([[next], '']);
 });
 
+test('a press from before a deletion that is refused pays for nothing, and the next one goes', async () => {
+  addPhoto();
+  void generate(canvas, film);
+  service.faults.order({ path: `/nodes/${film}`, method: 'DELETE', kind: 'refuse', status: 500, body: {} });
+  void canvas.removeNode(film);
+  await line.letAllGo();
+  expect(noticeOf(canvas)).toBe('节点删除失败');
+  arrive();
+  await line.letAllGo();
+  expect([paid(), noticeOf(canvas)]).toEqual([[], '连线或节点的修改未能保存，尚未生成']);
+  await generateNow();
+  expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
+});
+
 test('no seller waits for the upload of a photo that he has taken out', async () => {
   addPhoto();
   await generateNow();

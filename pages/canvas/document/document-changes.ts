@@ -91,6 +91,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     const id = currentId(nodeId);
     const isStillToBeMade = isLocalNode(id) && document.nodeOf(id) !== undefined;
     if (isHeld() || isStillToBeMade) {
+      // Nor does a run leave that was pressed before.
+      setbacks.add('content', id, unsavedChange);
       for (const edge of state.getState().edges) {
         if (edge.source_node_id === id) setbacks.add('lines', edge.target_node_id, unsavedChange);
       }
