@@ -283,6 +283,50 @@ test.each<[does: string, lostFirst: string, work: () => void, next: string[]]>([
   expect([paid(), noticeOf(canvas)]).toEqual([[next], '']);
 });
 
+test('a photo that is taken out stays out when redo brings its card back', async () => {
+  canvas.takeUndoSnapshot();
+  addPhoto();
+  arrive();
+  void generate(canvas, film);
+  await untilJoined();
+  void canvas.undoCanvas();
+  await line.letAllGo();
+  canvas.removeDraftImage(film, 'own');
+  void canvas.redoCanvas();
+  await line.letAllGo();
+  expect(canvas.document.getState().nodes.map(({ title }) => title)).toContain('图片节点');
+  await generateNow();
+  expect(paid()).toEqual([['红色杯子']]);
+});
+
+test.each<[lost: Loss]>([['request'], ['reply']])(
+  'a line that the seller draws from the card of a photo that he had taken out stays, also when the %s of the first one got lost',
+  async (lost) => {
+    let isBroken = false;
+    lossOf = (method) => {
+      isBroken ||= method === 'createCanvasEdge';
+      return isBroken ? lost : undefined;
+    };
+    addPhoto();
+    arrive();
+    await generateNow();
+    const card = canvas.document.getState().nodes.at(-1)?.id ?? '';
+    lossOf = () => 'request';
+    canvas.removeDraftImage(film, 'own');
+    await line.letAllGo();
+    lossOf = () => undefined;
+    canvas.takeUndoSnapshot();
+    void canvas.addEdge(card, film);
+    await line.letAllGo();
+    expect(feeding()).toEqual([addressOf('own.png'), '红色杯子']);
+    await generateNow();
+    expect(paid()).toEqual([[addressOf('own.png'), '红色杯子']]);
+    void canvas.undoCanvas();
+    await line.letAllGo();
+    expect(feeding()).toEqual(['红色杯子']);
+  },
+);
+
 test('a press from before a deletion that is refused pays for nothing, and the next one goes', async () => {
   addPhoto();
   void generate(canvas, film);
@@ -413,6 +457,23 @@ async function playSeller(seed: number): Promise<void> {
     [own, isTakenOut] = [[], true];
     story.push('    He has taken his photo out');
   }
+  const ownCard = () =>
+    row()?.nodes.find((node) => node.current_payload?.download_url === addressOf('own.png'))?.id ?? '';
+  function drawLine(): void {
+    if (!isTakenOut || !ownCard() || edgeFrom(ownCard())) return;
+    canvas.takeUndoSnapshot();
+    void canvas.addEdge(ownCard(), film);
+    story.push('    He has drawn the line of his photo');
+  }
+  service.faults.clear();
+  service.faults.order({ path: `/nodes/${film}`, method: 'DELETE', kind: 'refuse', status: 500, body: {}, times: 99 });
+  const arrival = 'His photo has arrived';
+  let hasDeleted = false;
+  function deleteInVain(): void {
+    canvas.takeUndoSnapshot();
+    void canvas.removeNode(film);
+    hasDeleted ||= own.length > 0 && !story.includes(arrival);
+  }
   if (own.length > 0) addPhoto();
   // A double click.
   for (const _ of 'ab') void generate(canvas, film);
@@ -422,10 +483,10 @@ async function playSeller(seed: number): Promise<void> {
     story.push(`    The reply to ${method} is lost`);
     return 'reply';
   };
-  const hands = random() < 0.4 ? others : { ...others, ...changes, takeOut };
+  const hands = random() < 0.4 ? others : { ...others, ...changes, takeOut, drawLine, deleteInVain };
   await work(random() * 8, hands);
   arrive();
-  story.push('His photo has arrived');
+  story.push(arrival);
   await work(random() * 12, hands);
   lossOf = () => undefined;
   const isRestarting = random() < 0.1;
@@ -434,18 +495,23 @@ async function playSeller(seed: number): Promise<void> {
   const told = `${story.join('\n')}\n${noticeOf(canvas)}\n`;
   const has = (what: string) => story.slice(before).some((one) => one.endsWith(what));
   const hasChanged = has('meanwhile') || has('afterwards');
-  const isDisturbed = has('useOtherMarket') || has('is lost') || isRestarting;
-  if (isTakenOut) expect(paid(), told).toEqual([]);
+  const isDisturbed = has('useOtherMarket') || has('is lost') || has('deleteInVain') || isRestarting;
+  if (isTakenOut || hasDeleted) expect(paid(), told).toEqual([]);
   else if (paid().length > 0 || !(hasChanged || isDisturbed)) {
     expect(paid(), told).toEqual([[...fed, ...own].toSorted()]);
   }
-  if (paid().length > 0 || has('afterwards') || isRestarting) return;
+  // What undo takes off the board after a press comes back with redo only.
+  if ((!isTakenOut && (paid().length > 0 || has('afterwards'))) || isRestarting) return;
   void canvas.reload();
   await line.letAllGo();
+  const isDrawn = row()?.edges.some(
+    ({ source_node_id: id, edge_type: type }) => id === ownCard() && type === 'instruction',
+  );
+  const wanted = isTakenOut && isDrawn ? [addressOf('own.png')] : own;
   const ofHis = (sources: readonly string[]) => sources.filter((source) => source === addressOf('own.png'));
-  expect([...ofHis(feeding()), ...waiting()].toSorted(), told).toEqual(own);
+  expect([...ofHis(feeding()), ...waiting()].toSorted(), told).toEqual(wanted);
   await generateNow();
-  expect(paid().map(ofHis), `${told}${noticeOf(canvas)}\n`).toEqual([own]);
+  expect(paid().map(ofHis), `${told}${noticeOf(canvas)}\n`).toEqual([wanted]);
 }
 
 test('whoever presses 生成 and works on pays for what fed the film at the press, or for nothing', async () => {

@@ -102,9 +102,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     return true;
   }
 
-  const edgeChanges = (change: CanvasDocumentBase['change']) => ({
+  const edgeChanges = (change: CanvasDocumentBase['change']) => {
     /** A second line would send the same picture twice, so it isn't drawn. */
-    async addEdge(
+    async function addEdge(
       sourceId: string,
       targetId: string,
       type: CanvasEdgeType = 'instruction',
@@ -112,9 +112,10 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     ): Promise<boolean> {
       if (sourceId === targetId) return false;
       const others = () => state.getState().edges.filter(({ id }) => id !== replacedEdgeId);
+      const wanted = () => others().filter((edge) => !document.isUnwanted(edge));
       const isFed = () =>
         type !== 'derived' &&
-        upstreamNodes({ ...state.getState(), edges: others() }, currentId(targetId)).some(
+        upstreamNodes({ ...state.getState(), edges: wanted() }, currentId(targetId)).some(
           ({ id }) => id === currentId(sourceId),
         );
       void flushLayout();
@@ -136,14 +137,18 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         },
         () => !isFed(),
       );
-      if (isAdded === true) return true;
+      if (isAdded === true) {
+        // The one that the seller has drawn anew may still be there: its answer got lost.
+        for (const { id } of state.getState().edges.filter(document.isUnwanted)) await removeEdge(id);
+        return true;
+      }
       if (replacedEdgeId) showEdges(others());
       if (isFed()) return true;
       setbacks.add('lines', targetId, unsavedChange);
       return false;
-    },
+    }
 
-    async removeEdge(edgeId: string): Promise<boolean> {
+    async function removeEdge(edgeId: string): Promise<boolean> {
       const chosen = state.getState().edges.find(({ id }) => id === edgeId);
       // It may be drawn, or drawn anew by undo, before its turn comes.
       const edge = () => chosen && state.getState().edges.find((now) => joinedBy(now) === joinedBy(chosen, currentId));
@@ -162,8 +167,10 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       const { target_node_id: targetId } = edge() ?? {};
       if (targetId) setbacks.add('lines', targetId, unsavedChange);
       return isGone === true;
-    },
-  });
+    }
+
+    return { addEdge, removeEdge };
+  };
 
   return {
     ...contentChanges(document.change),

@@ -4,8 +4,16 @@ import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/bas
 import { isLostReply } from '../../core/base/request-errors.ts';
 import type { DocumentState } from '../workspace/workspace.ts';
 import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
-import type { CanvasNode } from './canvas-records.ts';
-import { emptyDocument, foreignChanges, isSame, mergedDocument, placeOf, withNodes } from './document-state.ts';
+import type { CanvasEdge, CanvasNode } from './canvas-records.ts';
+import {
+  emptyDocument,
+  foreignChanges,
+  isSame,
+  joinedBy,
+  mergedDocument,
+  placeOf,
+  withNodes,
+} from './document-state.ts';
 import { nextCanvasOpId } from './operation-ids.ts';
 import { readCanvasDocument, readCanvasNode } from './read-records.ts';
 import { requestQueue } from './request-queue.ts';
@@ -58,6 +66,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
   const releasedNodes = new Map<string, CanvasNode>();
   /** The answers to them got lost, and the composer shows the pictures that they bring. By what they join. */
   const lostLines = new Set<string>();
+  /** 生成 drew them from photos that the seller has taken out since. By what they join. */
+  const unwantedLines = new Set<string>();
   /** Cards that get their content from the run of another one. The service doesn't say that they run. */
   const awaitingIds = new Set<string>();
   /** The file that was chosen last for each card, by the card's key, while it is on its way. */
@@ -216,6 +226,8 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     updateNode,
     unsavedPlaces,
     lostLines,
+    unwantedLines,
+    isUnwanted: (edge: CanvasEdge) => unwantedLines.has(joinedBy(edge, currentId)),
     awaitingIds,
     arrivals,
     setbacks,

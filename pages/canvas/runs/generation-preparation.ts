@@ -95,6 +95,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     void saveTexts(nodeId);
     return sender.send(nodeId, () => {
       checkWanted(nodeId, setbackSince, references);
+      ownPictures.checkParted(nodeId);
       const node = document.nodeOf(nodeId);
       const spec = node && derivativeSpecOf(node);
       const sourceIds = spec ? sourceIdsOf(spec) : feedingIds(state.getState(), nodeId);
@@ -199,6 +200,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const node = document.nodeOf(nodeId);
     const end = node && openRuns.beginSubmission(node.id);
     if (!end) return undefined;
+    ownPictures.partTakenOut(node.id);
     const result = await work(node).catch((error) => {
       if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
     });
@@ -219,13 +221,11 @@ export function createGenerationPreparation(parts: PreparationParts) {
       return submit(
         nodeId,
         '生成准备失败，尚未提交任务',
-        (node) => {
-          ownPictures.partTakenOut(node.id);
-          return prepareAndSend(node, form, references, setbackSince).catch((cause) => {
+        (node) =>
+          prepareAndSend(node, form, references, setbackSince).catch((cause) => {
             ownPictures.checkKept(references);
             throw cause;
-          });
-        },
+          }),
         (node) => ownPictures.takeBack(node.id, references),
       );
     },

@@ -1,5 +1,5 @@
 import type { Fields } from '../../core/base/read-first.ts';
-import type { CanvasEdge, CanvasNode } from '../document/canvas-records.ts';
+import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { feedingIds, isSame, joinedBy } from '../document/document-state.ts';
@@ -17,8 +17,6 @@ interface PreparedReference extends CanvasUpload {
   /** On the board, as it is once it has the picture. */
   card?: CanvasNode;
   isSaved?: boolean;
-  /** By the seller. The line of its card may still be there. */
-  isTakenOut?: boolean;
 }
 
 interface OwnPictureParts {
@@ -79,24 +77,15 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
   /** For use inside a turn. The answer to a line may have got lost. */
   const readLostLines = async () => void (document.isWanted() && (await document.nextChange().catch(() => {})));
 
-  /** Undefined: the seller has parted them, or has given the card another picture. */
-  const lineOf = (nodeId: string, { card }: PreparedReference): CanvasEdge | undefined =>
-    card && isFedBy(sourcesOf(nodeId), card)
-      ? state.getState().edges.find((edge) => edge.source_node_id === card.id && edge.target_node_id === nodeId)
-      : undefined;
+  const unwantedLines = (nodeId: string) =>
+    state.getState().edges.filter((edge) => edge.target_node_id === nodeId && document.isUnwanted(edge));
 
   /** Takes its turn at once. Lines that a broken connection keeps are left for the next press, which would pay for them. */
   function partTakenOut(nodeId: string): void {
-    const pictures = [...(prepared.get(nodeId) ?? [])].filter(([, { isTakenOut }]) => isTakenOut);
-    if (pictures.length === 0) return;
+    if (document.unwantedLines.size === 0) return;
     void document.turn(async () => {
       await readLostLines();
-      for (const [id, picture] of pictures) {
-        const line = lineOf(nodeId, picture);
-        if (line) await document.tryTwice(() => changes.inTurn.removeEdge(line.id));
-        if (!document.isOutdated() && !lineOf(nodeId, picture)) prepared.get(nodeId)?.delete(id);
-        else document.setbacks.add('lines', nodeId, unsavedChange);
-      }
+      for (const { id } of unwantedLines(nodeId)) await document.tryTwice(() => changes.inTurn.removeEdge(id));
     });
   }
 
@@ -109,14 +98,22 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
     takeOut(nodeId: string, reference: Reference): void {
       takenOut.add(reference);
       stopWaiting.get(reference)?.();
-      const own = known(nodeId, reference);
-      if (own) own.isTakenOut = true;
+      const { card } = known(nodeId, reference) ?? {};
+      prepared.get(nodeId)?.delete(reference.id);
+      // By now it may have another picture, which he has put there himself.
+      if (!card || !feedsAsBefore(card, document.heldNode(card.id) ?? card)) return;
+      document.unwantedLines.add(lineOf(card, nodeId));
       partTakenOut(nodeId);
     },
 
     /** Fails when the seller has taken one of them out since the press. */
     checkKept(references: readonly Reference[]): void {
       if (references.some((reference) => takenOut.has(reference))) throw new Error(changedSincePress);
+    },
+
+    /** Fails while a picture that he has taken out still feeds the card. */
+    checkParted(nodeId: string): void {
+      if (unwantedLines(nodeId).length > 0) throw new Error(unsavedChange);
     },
 
     async upload(nodeId: string, reference: Reference, model: string): Promise<void> {
@@ -165,7 +162,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
       if (!card) return;
       if (!(await changes.addEdge(card.id, node.id, 'reference'))) {
         // The next press finds what has become of the line, at the latest in its own turn.
-        document.lostLines.add(joinedBy({ source_node_id: card.id, target_node_id: node.id, edge_type: 'reference' }));
+        document.lostLines.add(lineOf(card, node.id));
         await document.turn(readLostLines);
         throw new Error('参考图关联失败，尚未生成');
       }
@@ -203,6 +200,10 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
     },
   };
 }
+
+/** As 生成 draws it. */
+const lineOf = (card: CanvasNode, nodeId: string) =>
+  joinedBy({ source_node_id: card.id, target_node_id: nodeId, edge_type: 'reference' });
 
 /** What a card holds of a picture that the service has. */
 export const pictureContent = (url: string, assetId?: string): Fields => ({

@@ -95,7 +95,8 @@ export function createUndoHistory(
       const { source_node_id: source, target_node_id: target, edge_type } = edge;
       // The service has no cards that undo only shows again.
       const isJoinable = [source, target].every((end) => document.isHeld(document.currentId(end)));
-      if (!there.has(joinedNow(edge)) && isJoinable) await changes.inTurn.addEdge(source, target, edge_type);
+      const isWanted = !there.has(joinedNow(edge)) && !document.isUnwanted(edge);
+      if (isWanted && isJoinable) await changes.inTurn.addEdge(source, target, edge_type);
     }
   }
 
