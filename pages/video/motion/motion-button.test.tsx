@@ -32,7 +32,9 @@ const form = {
 type MotionButton = ReturnType<typeof useMotionButton>;
 
 function Probe({ apiClient, onShown }: { apiClient: ApiClient; onShown: (button: MotionButton) => void }) {
-  onShown(useMotionButton({ apiClient, session, businessMode: 'domestic', onTaskSettled() {} }, form));
+  onShown(
+    useMotionButton({ apiClient, session, businessMode: 'domestic', onTaskSettled() {} }, { ...form, closed: '' }),
+  );
   return null;
 }
 
@@ -52,7 +54,11 @@ async function motionButton(uploads: Fields, ...answers: (() => Promise<unknown>
   render(<Probe apiClient={apiClient} onShown={(shown) => (button = shown)} />);
   await expect.poll(() => button).toBeDefined();
   const says = () => button?.notice.message;
-  return { ordered, says, press: (changes = {}) => button?.press({ ...form, ...changes }) };
+  return {
+    ordered,
+    says,
+    press: (changes = {}, offered = form) => button?.press({ ...form, ...changes }, async () => offered),
+  };
 }
 
 test('an order that got no connection is placed by the next press, and then followed', async () => {
@@ -86,6 +92,17 @@ test('an order that is placed again after a refusal no longer counts as free onc
   await press();
   await expect.poll(() => record()?.status).toBe('等待恢复');
   expect([record()?.chargedPoints, ordered[1]]).toEqual([undefined, ordered[0]]);
+});
+
+test('a film gets the settings that showed, also when the service suggests others by the time of the press', async () => {
+  const { press } = await motionButton({});
+  const { field_schema: fields } = motionCapability;
+  const frame_rate = { ...fields.frame_rate, default: 12 };
+  const capability = { ...motionCapability, field_schema: { ...fields, frame_rate } };
+  await press({}, { ...form, capability, view: parseMotionTransferCapability(capability) });
+  await expect
+    .poll(() => loadGenerationTasks()[0]?.regenerateRequest?.payload)
+    .toMatchObject({ params: { frame_rate: 24 } });
 });
 
 test('the card of an order names its photo and the film whose movement it copies', async () => {

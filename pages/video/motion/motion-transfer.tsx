@@ -27,8 +27,12 @@ export function MotionTransfer(props: MotionTransferProps) {
   const { title, businessMode } = props;
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, props);
   const [draft, setDraft] = useState(emptyMotion);
-  const { capability, view, failure: closed, reload } = useMotionCapability(props);
-  const { press, stage, notice, isRunning, warningBefore } = useMotionButton(props, { draft, outputDir });
+  const { capability, view, failure: closed, reload, readAgain } = useMotionCapability(props);
+  const { press, stage, notice, isRunning, warningBefore } = useMotionButton(props, {
+    draft,
+    outputDir,
+    closed,
+  });
   const change = (changes: Partial<MotionDraft>) => setDraft((current) => ({ ...current, ...changes }));
   const most = view?.maxReferenceImages ?? 7;
   usePastedPictures((files) => {
@@ -95,7 +99,7 @@ export function MotionTransfer(props: MotionTransferProps) {
             wide
             busy={stage}
             disabled={!view?.selectable}
-            onClick={() => press({ capability, view, draft, outputDir, estimatedPoints })}
+            onClick={() => press({ capability, view, draft, outputDir, estimatedPoints }, readAgain)}
           >
             立即生成视频
           </Button>

@@ -25,7 +25,7 @@ import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import { orderFilm } from '../order-film.ts';
 import { repetitionOf } from './earlier-order.ts';
-import { type MotionDraft, motionFault, motionOrder, motionSignature } from './motion-form.ts';
+import { type MotionDraft, motionFault, motionOrder, motionSettings, motionSignature } from './motion-form.ts';
 
 type MotionButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;
@@ -39,22 +39,31 @@ interface MotionForm {
   estimatedPoints: string;
 }
 
+const notOffered = '服务端未提供动作迁移能力';
+
 /** Orders on their way, whichever market's page has placed them. */
 const onTheWay = new Set<string>();
 
 /** An unchanged order is placed once: pressed again, it is followed and not repeated. */
 export function useMotionButton(
   { apiClient, session, businessMode, onTaskSettled }: MotionButtonInputs,
-  choices: Pick<MotionForm, 'draft' | 'outputDir'>,
+  choices: Pick<MotionForm, 'draft' | 'outputDir'> & {
+    /** Why the page is closed: what a press has said of it ends when that changes. */
+    closed: string;
+  },
 ) {
   const [lock] = useState({ locked: false });
-  const [stage, setStage] = useState<'' | '上传中' | '提交中'>('');
+  const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const notice = useNotice({ ...choices, video: choices.draft.video });
   const running = useStoredTasks('motion_transfer', businessMode).filter(isTaskRunning);
   const listed = () => pageTasks('motion_transfer', businessMode);
   const orders = useLastOrders(() => ordersOfTasks(listed(), ({ details }) => details?.film));
 
-  async function press({ capability, view, draft, outputDir, estimatedPoints }: MotionForm) {
+  /** `readOffer` asks what the service offers now: the page may have read it days ago. */
+  async function press(
+    { outputDir, estimatedPoints, ...shown }: MotionForm,
+    readOffer: () => Promise<Pick<MotionForm, 'capability' | 'view'>>,
+  ) {
     if (!tryLockSubmit(lock)) return;
     const account = currentAccountScope();
     let film = '';
@@ -66,9 +75,17 @@ export function useMotionButton(
     const tell = notice.press();
     try {
       refuseUnless(Boolean(session?.access_token), '请先登录后再生成视频');
-      refuseUnless(view !== null, '服务端未提供动作迁移能力');
-      const fault = motionFault(capability, view, draft);
+      refuseUnless(shown.view !== null, notOffered);
+      const fault = motionFault(shown.capability, shown.view, shown.draft);
       refuseUnless(fault === '', fault);
+      setStage('准备中');
+      const { capability, view } = await readOffer();
+      if (!isAccountScopeCurrent(account)) return release();
+      refuseUnless(view !== null, notOffered);
+      // The service may suggest other settings by now. The film gets those that have shown.
+      const draft = { ...shown.draft, settings: motionSettings(shown.view, shown.draft) };
+      const outdated = motionFault(capability, view, draft);
+      refuseUnless(outdated === '', outdated);
       setStage('上传中');
       const materials = [draft.video, ...draft.references.map(({ material }) => material)].filter(
         (one) => one !== undefined,

@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import {
   type MotionTransferCapabilityView,
@@ -9,9 +10,10 @@ import {
   mergeMotionTransferCapability,
 } from '../../core/contracts/video/motion-transfer/model-list.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { atPress } from '../models/at-press.ts';
 import { capabilitiesOf } from '../models/read-models.ts';
 
-interface MotionCapability {
+export interface MotionCapability {
   capability: unknown;
   view: MotionTransferCapabilityView | null;
   /** Why it can't be used; '' when it can, and while it is read. */
@@ -21,34 +23,47 @@ interface MotionCapability {
 const unread: MotionCapability = { capability: null, view: null, failure: '' };
 
 /** What the service offers for motion transfer. Read again when the page is shown and couldn't be used. */
-export function useMotionCapability(
-  inputs: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'>,
-): MotionCapability & { reload: () => void } {
-  const { apiClient, session, active } = inputs;
+export function useMotionCapability({
+  apiClient,
+  session,
+  active,
+}: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'active'>) {
   const [found, setFound] = useState(unread);
   const [round, setRound] = useState(0);
-  const isNeeded = active && Boolean(session?.access_token) && !found.view?.selectable;
+  const isShown = active && Boolean(session?.access_token);
+  const isUsable = useEffectEvent(() => found.view?.selectable);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another round is another try
   useEffect(() => {
-    if (!isNeeded) return undefined;
+    if (!isShown || isUsable()) return undefined;
     let isWanted = true;
     const tell = (next: MotionCapability) => {
       if (isWanted) setFound(next);
     };
-    Promise.all([apiClient.fetchVideoCapabilities(), apiClient.fetchMotionTransferOptions()]).then(
-      ([models, options]) => {
-        const merged = mergeMotionTransferCapability(capabilitiesOf(models), options);
-        const capability = findMotionTransferCapability(merged);
-        const view = parseMotionTransferCapability(capability);
-        tell({ capability, view, failure: view ? (view.disabledReason ?? '') : '服务端未提供动作迁移能力' });
-      },
-      (error) => tell({ ...unread, failure: messageForSeller(error, '无法读取动作迁移能力，请稍后重试') }),
+    readCapability(apiClient).then(tell, (error) =>
+      tell({ ...unread, failure: messageForSeller(error, '无法读取动作迁移能力，请稍后重试') }),
     );
     return () => {
       isWanted = false;
     };
-  }, [apiClient, isNeeded, round]);
+  }, [apiClient, isShown, round]);
 
-  return { ...found, reload: () => setRound(round + 1) };
+  /** For a press, since the page may have been open for days. What can't be read stays as the page knows it. */
+  async function readAgain(): Promise<MotionCapability> {
+    const next = await atPress(() => readCapability(apiClient)).catch(() => found);
+    setFound(next);
+    return next;
+  }
+
+  return { ...found, reload: () => setRound(round + 1), readAgain };
+}
+
+async function readCapability(apiClient: ApiClient): Promise<MotionCapability> {
+  const [models, options] = await Promise.all([
+    apiClient.fetchVideoCapabilities(),
+    apiClient.fetchMotionTransferOptions(),
+  ]);
+  const capability = findMotionTransferCapability(mergeMotionTransferCapability(capabilitiesOf(models), options));
+  const view = parseMotionTransferCapability(capability);
+  return { capability, view, failure: view ? (view.disabledReason ?? '') : '服务端未提供动作迁移能力' };
 }
