@@ -1,5 +1,4 @@
 import type { CanvasNode } from '../document/canvas-records.ts';
-import { isAudioNode } from '../document/node-reading.ts';
 import type { CanvasGenerationForm, CanvasModelRoute } from '../settings/model-routes.ts';
 import { canvasGenerationForm, settingsForModel } from '../settings/normalize-settings.ts';
 import { canvasSpecOptions, qualitiesOf } from '../settings/spec-options.ts';
@@ -53,6 +52,3 @@ export const withParam = (form: CanvasGenerationForm, name: string, value: unkno
   ...form,
   params: { ...form.params, [name]: value },
 });
-
-/** Cards that the composer serves. */
-export const canGenerate = (node: CanvasNode): boolean => node.type !== 'markdown' && !isAudioNode(node);

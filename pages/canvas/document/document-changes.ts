@@ -23,7 +23,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
   const { flushLayout } = layout;
 
   /** What saves the texts that show in their fields and that the canvas doesn't have, by the ids of their cards. */
-  const unsavedTexts = new Map<string, () => Promise<unknown>>();
+  const saveTextAgain = new Map<string, () => Promise<unknown>>();
 
   let lastRemoval: Promise<unknown> = Promise.resolve();
 
@@ -174,7 +174,7 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
   return {
     ...contentChanges(document.change),
-    unsavedTexts,
+    saveTextAgain,
 
     addNode: (type: CanvasNodeType, { x, y }: Point): Promise<CanvasNode | undefined> =>
       document.change(

@@ -61,7 +61,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
       const isPreparing = preparing.has(id) && submittingNodeIds.has(id);
       if (isPreparing || recoveryNodeIds.has(id) || isNodeBusy(source)) return stillRunning;
       const vainRun = preparing.has(id) && setbackSince('run', id);
-      const setback = vainRun || setbackSince('content', id) || (changes.unsavedTexts.has(id) ? unsavedText : '');
+      const setback = vainRun || setbackSince('content', id) || (changes.saveTextAgain.has(id) ? unsavedText : '');
       return setback || (arrivals.get(document.keyOf(id))?.isSaved === false ? stillUploading : '');
     };
   }
@@ -75,7 +75,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
 
   /** Of the cards that feed this one. They take their turns at once. */
   const saveTexts = (nodeId: string) =>
-    Promise.all(feedingIds(state.getState(), nodeId).map((id) => changes.unsavedTexts.get(id)?.()));
+    Promise.all(feedingIds(state.getState(), nodeId).map((id) => changes.saveTextAgain.get(id)?.()));
 
   /**
    * Sends the run behind all that was asked for before. In its turn, before its record is written, it fails with the reason

@@ -111,7 +111,7 @@ export function createDocumentText(parts: DocumentTextParts) {
       const began = [...new Set([...typing.began, ...from])];
       typing.texts.push(text);
       typing.began = began;
-      changes.unsavedTexts.delete(document.currentId(nodeId));
+      changes.saveTextAgain.delete(document.currentId(nodeId));
       const count = typing.texts.length;
       const isLast = () => typing.texts.length === count;
       if (!isSameAsBefore && !isReplaced(nodeId, [...began, ...typing.texts])) showText(nodeId, text, typing);
@@ -134,7 +134,7 @@ export function createDocumentText(parts: DocumentTextParts) {
         return false;
       }
       showPayload(nodeId, typing.shown, typing.before);
-      changes.unsavedTexts.set(id, again ?? (() => texts.saveCardText(nodeId, text, began)));
+      changes.saveTextAgain.set(id, again ?? (() => texts.saveCardText(nodeId, text, began)));
       if (isReplaced(nodeId, [...began, ...typing.texts])) say(writtenElsewhere);
       return false;
     },
