@@ -14,14 +14,19 @@ type FilmProps = {
 /** A film on the wall: its first picture, whole, with its length. It plays in the viewer only. */
 export function Film({ src, alt, onOpen, onMenu }: FilmProps) {
   const [seconds, setSeconds] = useState(0);
+  const noteLength = (film: HTMLVideoElement | null) => {
+    if (film?.duration) setSeconds(film.duration);
+  };
   return (
     <span className={s.film}>
       <Picture alt={alt} onOpen={onOpen} onMenu={onMenu}>
         <video
+          // The length may be there before the page listens.
+          ref={noteLength}
           src={src}
           muted
           preload="metadata"
-          onLoadedMetadata={({ currentTarget: film }) => setSeconds(film.duration)}
+          onLoadedMetadata={({ currentTarget: film }) => noteLength(film)}
         />
       </Picture>
       {Number.isFinite(seconds) && seconds > 0 && (
