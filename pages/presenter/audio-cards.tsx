@@ -85,7 +85,7 @@ function AudioCard({ work, view, accessToken, audio, number }: StepProps & { aud
           {statusLabel(audio)}
         </Badge>
       </div>
-      <p className={s.spoken} title={spokenTextOf(audio)}>
+      <p className={s.spoken} data-copyable title={spokenTextOf(audio)}>
         {spokenTextOf(audio)}
       </p>
       {address && <AudioPlayer address={address} accessToken={accessToken} />}

@@ -132,7 +132,9 @@ export function ScriptResults({ work, view: { drafts } }: StepProps) {
                   <b>{`文案 ${index + 1}`}</b>
                   <Badge state="none">{source === 'ai' ? 'AI 生成' : '手动添加'}</Badge>
                 </div>
-                <p className={s.draft}>{text}</p>
+                <p className={s.draft} data-copyable>
+                  {text}
+                </p>
                 <div className={s.line}>
                   <span className="hint">{`${text.trim().length} 字`}</span>
                   {/* Another quick click would take the next text. */}

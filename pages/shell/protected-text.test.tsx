@@ -7,6 +7,7 @@ const elements: [markup: string, canBeCopied: boolean][] = [
   ['<input type="checkbox">', true],
   ['<select></select>', true],
   ['<div contenteditable="true"><b>名称</b></div>', true],
+  ['<p data-copyable><b>提示词</b></p>', true],
 ];
 test.each(elements)('only what the user writes can be copied: %s', (markup, canBeCopied) => {
   document.body.innerHTML = markup;

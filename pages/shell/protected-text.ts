@@ -7,9 +7,13 @@ interface CancellableEvent {
   preventDefault(): void;
 }
 
-/** Only what the user writes can be copied. */
+/** Only what the user writes can be copied, also where it is shown later: there it is marked with `data-copyable`. */
 export function blockCopyOutsideEditable(event: CancellableEvent): void {
-  if (!isEditableTarget(event.target)) event.preventDefault();
+  const { target } = event;
+  const isShown = target instanceof Element && target.closest('[data-copyable]') !== null;
+  if (!isShown) blockContextMenuOutsideEditable(event);
 }
 
-export const blockContextMenuOutsideEditable = blockCopyOutsideEditable;
+export function blockContextMenuOutsideEditable(event: CancellableEvent): void {
+  if (!isEditableTarget(event.target)) event.preventDefault();
+}

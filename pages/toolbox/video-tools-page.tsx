@@ -50,8 +50,7 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
     const isMeant = accountGeneration === account.generation && isAccountScopeCurrent(account);
     if (id === appliedId.current || !isMeant) return;
     appliedId.current = id;
-    // Whoever comes back to the open tab finds his choice as he left it.
-    if (source || tabOf(request.tool) !== tab) setChoice(choiceFor(request.tool));
+    setChoice(choiceFor(request.tool));
     if (source) void work.chooseRemote(source);
   });
   useEffect(() => {

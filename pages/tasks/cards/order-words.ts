@@ -9,5 +9,5 @@ export function orderWords({ page = '', details, regenerateRequest }: StoredGene
   if (!pages.includes(page)) return [];
   // Until its photos are uploaded, there is no request.
   const { prompt = details?.prompt ?? '' } = regenerateRequest?.payload ?? {};
-  return [details?.photo ?? '', details?.movement ?? '', readablePrompt(String(prompt))].filter(Boolean);
+  return [details?.photo ?? '', details?.movement ?? '', readablePrompt(String(prompt)).trim()].filter(Boolean);
 }

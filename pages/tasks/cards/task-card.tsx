@@ -160,7 +160,7 @@ function Order({ task }: { task: StoredGenerationTask }) {
   const words = orderWords(task);
   if (words.length === 0) return null;
   return (
-    <p className={s.order} title={words.join(' · ')}>
+    <p className={s.order} data-copyable title={words.join(' · ')}>
       {words.map((text) => (
         <span key={text} className="cut">
           {text}

@@ -101,6 +101,21 @@ test('results are looked at one by one, and the focus comes back', async () => {
   await expect.element(look).toHaveFocus();
 });
 
+test('what was written for a task is copied whole from its card, which only begins it, and opens nothing', async () => {
+  const prompt = '镜头一：清晨的厨房，保温杯放在窗台上，热气慢慢升起来\n镜头二：人物拿起杯子微笑';
+  const regenerateRequest = { submitMethod: 'generation-v2', payload: { prompt } } as const;
+  store({ status: '已完成', details: { photo: '保温杯.jpg' }, regenerateRequest });
+  const onRestore = vi.fn();
+  show({ onRestore });
+  const words = page.getByText('镜头一');
+  await expect.element(words).toBeVisible();
+  expect(words.element().getBoundingClientRect().height).toBeLessThan(20);
+  await userEvent.dragAndDrop(words, words, { sourcePosition: { x: 2, y: 8 }, targetPosition: { x: 60, y: 8 } });
+  expect(String(getSelection())).toBe(prompt);
+  expect(onRestore).not.toHaveBeenCalled();
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+});
+
 test('a press on a picture in passing opens it; making it anew takes a pointer that rests there', async () => {
   sessionStorage.setItem('plrn.result.images.task-1:account:actor-7', JSON.stringify([picture('red')]));
   store({ status: '已完成' });
