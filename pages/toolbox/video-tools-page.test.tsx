@@ -1,8 +1,10 @@
+import { flushSync } from 'react-dom';
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
+import type { VideoToolPreset } from '../forms/workspace-page.ts';
 import { drop } from '../ui/drop.fixture.ts';
 import { render } from '../ui/render.fixture.ts';
 import { pressElsewhere } from '../ui/second-click.fixture.ts';
@@ -61,6 +63,42 @@ test('a film that is dropped on the shown one takes its place, and another speed
   await page.getByText('标准', { exact: true }).click();
   await expect.element(page.getByRole('radio', { name: '标准' })).toBeChecked();
   await expect.element(page.getByRole('radio', { name: '4K' })).toBeChecked();
+});
+
+test('whoever comes back to the open tab finds his choice, and a film that is handed over chooses anew', async () => {
+  const session = { access_token: 't', actor_user_id: 7 };
+  const { generation: accountGeneration } = beginAccountScope(session);
+  const apiClient = {
+    getVideoToolsCapabilities: async () => ({}),
+    listVideoToolJobs: async () => ({ items: [] }),
+  } as unknown as ApiClient;
+  const inputs = { businessMode: 'domestic', apiClient, session, active: true, onTaskSettled() {} } as const;
+  let id = 0;
+  const comeBy = async (preset: VideoToolPreset) => {
+    const openRequest = { ...preset, accountGeneration, id: ++id };
+    flushSync(() => render(<VideoToolsPage {...inputs} openRequest={openRequest} />));
+    // What it changes shows with the next picture.
+    await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  };
+  const chosen = () =>
+    page
+      .getByRole('radio', { checked: true })
+      .elements()
+      .map((radio) => radio.closest('label')?.textContent);
+
+  await comeBy({ tool: 'erase_standard' });
+  await page.getByText('精细', { exact: true }).click();
+  await comeBy({ tool: 'erase_standard' });
+  await expect.poll(chosen).toEqual(['精细']);
+
+  await comeBy({ tool: 'enhance_fast' });
+  await expect.poll(chosen).toEqual(['快速', '1080P']);
+  await page.getByText('标准', { exact: true }).click();
+  await page.getByText('4K', { exact: true }).click();
+  await comeBy({ tool: 'enhance_fast' });
+  await expect.poll(chosen).toEqual(['标准', '4K']);
+  await comeBy({ tool: 'enhance_fast', source: { url: 'https://media.example/1.mp4', name: '杯' } });
+  await expect.poll(chosen).toEqual(['快速', '1080P']);
 });
 
 test('a card of two sounds says which of them was saved', async () => {

@@ -50,7 +50,8 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
     const isMeant = accountGeneration === account.generation && isAccountScopeCurrent(account);
     if (id === appliedId.current || !isMeant) return;
     appliedId.current = id;
-    setChoice(choiceFor(request.tool));
+    // Whoever comes back to the open tab finds his choice as he left it.
+    if (source || tabOf(request.tool) !== tab) setChoice(choiceFor(request.tool));
     if (source) void work.chooseRemote(source);
   });
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type Locator, page } from 'vitest/browser';
-import { transportError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { PlanPage } from '../../ui/index.ts';
@@ -33,8 +33,26 @@ test('what never left can be sent while the main button waits for an image that 
   render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
   await Promise.all([page.getByRole('button', { name: '生成套图' }).click(), designer.pass(5)]);
   answers.submit = (id) => taskReply(id, 'running');
-  await page.getByRole('button', { name: '继续生成未提交的图片' }).click();
+  await page.getByRole('button', { name: '继续生成上次的 3 张' }).click();
   await expect.poll(() => sentNewer.length).toBe(7);
+});
+
+test('what a press for another product leaves alone is called that of the last time', async () => {
+  const { answers, ...designer } = designerPage();
+  answers.submit = (id) => {
+    if (/-[12]$/.test(id)) return taskReply(id, 'running');
+    throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+  };
+  const work = designer.open();
+  await designer.pass(1);
+  fill(work);
+  render(<SetDock work={work} folder="D:\out" onFolder={() => {}} />);
+  await Promise.all([work.startSetGeneration(), designer.pass(30)]);
+  await expect.element(page.getByText('2 张尚未提交')).toHaveTextContent(/^2 张/);
+  await expect.element(page.getByRole('button', { name: '继续生成' })).toHaveTextContent(/^继续生成$/);
+  work.updateMaterials(() => [materialOf('shoe', 'product')]);
+  await expect.element(page.getByRole('button', { name: '继续生成上次的 2 张' })).toBeVisible();
+  await expect.element(page.getByText('上次的 2 张尚未提交')).toBeVisible();
 });
 
 test('what only lacks its folder can be saved again while another image was never sent', async () => {

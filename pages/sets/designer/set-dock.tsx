@@ -179,6 +179,8 @@ function OpenRequests({ work }: { work: DesignerWork }) {
   const sending = useDesigner(work, isSending);
   const sentByMainButton = useWithDraft(work, countSentFirst);
   const left = perImageWorkflow.pending.filter(isUnsent).length;
+  /** The main button leaves some of them, perhaps of another product than the page shows. */
+  const goesOnHere = left > sentByMainButton;
   const pending = [...perImageWorkflow.pending, ...wholeSetWorkflow.pending];
   const unsent = sending ? [] : pending.filter(isUnsent);
   const others = pending.filter((request) => !isUnsent(request) && ![group, setId].includes(request.generationBatchId));
@@ -199,11 +201,13 @@ function OpenRequests({ work }: { work: DesignerWork }) {
       {unsent.length > 0 && (
         <Message
           bare
+          className={goesOnHere ? s.unsent : ''}
           action={
             <>
-              {left > sentByMainButton && (
-                <Button paid size="xs" aria-label="继续生成未提交的图片" onClick={work.sendUnsent}>
-                  继续生成 <Points>{estimatedPoints({ model: newerModel, resolution: '' }, left)}</Points>
+              {goesOnHere && (
+                <Button paid size="xs" onClick={work.sendUnsent}>
+                  {`继续生成上次的 ${left} 张 `}
+                  <Points>{estimatedPoints({ model: newerModel, resolution: '' }, left)}</Points>
                 </Button>
               )}
               <Button kind="quiet" size="xs" danger onClick={work.cancelUnsent}>
@@ -212,7 +216,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
             </>
           }
         >
-          {`${unsent.length} 张尚未提交`}
+          {`${goesOnHere ? '上次的 ' : ''}${unsent.length} 张尚未提交`}
         </Message>
       )}
       <Message bare tone="warning">
