@@ -2,6 +2,7 @@ export { ignoreAnimationTurns } from './animation-turns.ts';
 
 import './tokens.css';
 import './base.css';
+import './stray-keys.ts';
 
 export * from './badge.tsx';
 export * from './brand-mark.tsx';

@@ -1,5 +1,5 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
-import { type KeyboardEvent, type ReactNode, type RefObject, useRef, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, type ReactNode, type RefObject, useRef, useState } from 'react';
 import { useGround } from './ground.ts';
 import s from './modal.module.css';
 import { useOpenDialog } from './open-dialogs.ts';
@@ -19,6 +19,7 @@ export type ModalProps = {
   className?: string | undefined;
   'data-size'?: string;
   onKeyDown?: (event: KeyboardEvent) => void;
+  onBlur?: (event: FocusEvent<HTMLElement>) => void;
   children: ReactNode;
 };
 
