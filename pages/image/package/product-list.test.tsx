@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
-import { Layer } from '../../ui/index.ts';
+import { page, userEvent } from 'vitest/browser';
+import { Button, Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { createPackageForm } from './package-form.ts';
@@ -15,6 +15,7 @@ function open(...photos: string[]) {
   render(
     <Layer>
       <ProductList work={work} form={form} isLocked={false} />
+      <Button>下一步</Button>
     </Layer>,
   );
   return { add, names: () => form.state.getState().products.map(({ name }) => name) };
@@ -47,4 +48,14 @@ test('quick clicks take no product whose name was typed, but the one that they b
   pressElsewhere();
   await remove.dblClick();
   await expect.poll(names).toEqual(['台灯']);
+});
+
+test('who types one name after the other with Tab loses none, and Shift+Tab still reaches the bins', async () => {
+  const { names } = open('杯子.png', 'IMG_2.png');
+  await page.getByLabelText('商品名').first().click();
+  await userEvent.keyboard(' 白色{Tab}Steel thermos{Tab}');
+  await expect.element(page.getByRole('button', { name: '下一步' })).toHaveFocus();
+  expect(names()).toEqual(['杯子 白色', 'Steel thermos']);
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift} ');
+  await expect.poll(names).toEqual(['杯子 白色']);
 });

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { usePictureDrops } from '../../forms/composer/use-picture-drops.ts';
 import { useFileAddress } from '../../forms/file-preview-image.tsx';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
+import { tabPastBin } from '../../forms/tab-past-bin.ts';
 import {
   Button,
   DropTarget,
@@ -74,7 +75,7 @@ export function ProductList({ work, form, isLocked }: PackageParts & { isLocked:
         )}
       </div>
       {products.length > 0 ? (
-        <ul className={s.products}>
+        <ul className={s.products} onKeyDown={tabPastBin}>
           {products.map((product, index) => (
             <ProductEntry key={product.id} product={product} index={index} form={form} />
           ))}

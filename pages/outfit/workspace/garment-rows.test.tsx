@@ -40,3 +40,22 @@ test.each([
   await expect.element(field).toHaveValue(String(count));
   await expect.element(page.getByText(`共 ${count} 张`)).toBeVisible();
 });
+
+test('numbers that are typed with Tab between them go to one piece after the other', async () => {
+  const garments = ['风衣', '毛衣', '长裙'].map((name) => ({ ...garment, id: name, name }));
+  const ordered = new Map(garments.map(({ id }) => [id, 1]));
+  const removed: string[] = [];
+  render(
+    <GarmentRows
+      noun="衣服"
+      garments={garments}
+      quantities={Object.fromEntries(ordered)}
+      disabled={false}
+      onQuantity={(id, count) => ordered.set(id, count)}
+      onRemove={(id) => removed.push(id)}
+    />,
+  );
+  await userEvent.tripleClick(page.getByRole('textbox').first());
+  await userEvent.keyboard('5{Tab}3{Tab}2{Tab} ');
+  expect([[...ordered.values()], removed]).toEqual([[5, 3, 2], []]);
+});

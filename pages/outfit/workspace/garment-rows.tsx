@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { memo, useRef } from 'react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
+import { tabPastBin } from '../../forms/tab-past-bin.ts';
 import { IconButton, NumberField, Picture, SeriesName } from '../../ui/index.ts';
 import s from './garment-rows.module.css';
 import type { Material } from './materials.ts';
@@ -26,7 +27,7 @@ export const GarmentRows = memo(function GarmentRows({
   onRemove,
 }: GarmentRowsProps) {
   return (
-    <ol className={s.rows} aria-label="服装图片与生成数量">
+    <ol className={s.rows} aria-label="服装图片与生成数量" onKeyDown={tabPastBin}>
       {garments.map(({ id, name, asset }, place) => (
         <li key={id}>
           <Picture
