@@ -343,3 +343,20 @@ test('when the service withdraws the chosen voice, the seller reads which one sp
   await page.getByRole('button', { name: '少女音色' }).click();
   await expect.element(withdrawn).not.toBeInTheDocument();
 });
+
+test('a voice that is tried goes on speaking while the service is away, and doesn’t begin anew once it is back', async () => {
+  const voices = [{ id: 'v1', name: '少女音色' }];
+  const getDigitalHumanOptions = vi.fn(async () => ({ voice_list: voices }));
+  vi.stubGlobal('fetch', async () => Response.json({ previews: { v1: 'v1.mp3' } }));
+  show({ getDigitalHumanOptions });
+  await page.getByRole('tab', { name: '配音' }).click();
+  await page.getByRole('button', { name: '试听 少女音色' }).click();
+  await expect.element(page.getByText('正在试听：少女音色')).toBeVisible();
+  const player = document.querySelector('audio');
+  getDigitalHumanOptions.mockRejectedValueOnce(new Error());
+  for (const state of ['配置未返回', '视频合成未开放']) {
+    await page.getByRole('button', { name: '刷新配置' }).click();
+    await expect.element(page.getByText(state)).toBeVisible();
+  }
+  expect(document.querySelector('audio')).toBe(player);
+});

@@ -23,8 +23,7 @@ export function VoiceFields({ work, view, previews, onStep }: StepProps & { prev
   const chosen = chosenVoice(view);
   const isChosenHidden = chosen && !groups.some((group) => group.voices.includes(chosen));
   const isFirstLoad = !view.options && view.isLoadingOptions;
-  const mayBeTried = voices.some(({ id, enabled }) => enabled && id === tried?.voice.id);
-  const triedAddress = tried && mayBeTried && previewAddress(previews, tried.voice.id);
+  const triedAddress = tried && previewAddress(previews, tried.voice.id);
 
   const choose = ({ id }: PresenterVoice) => {
     work.change({ voiceId: id });
