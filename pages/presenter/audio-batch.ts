@@ -42,12 +42,14 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
   /** What it pays for: price, count and every word about it follow from this. */
   function nextPress() {
     const form = view.getState();
-    const voiced = work.voiced().map(({ text }) => text);
-    const orders = audioOrders(form, scriptsToVoice(form, voiced));
+    const voiced = work.voiced();
+    const textsOf = (audios: typeof voiced) => audios.map(({ text }) => text);
+    const orders = audioOrders(form, scriptsToVoice(form, textsOf(voiced)));
     const signatures = signaturesOf(orders);
-    const done = signaturesOf(orders.filter(({ text }) => voiced.includes(text)));
+    const made = textsOf(voiced.filter(({ taskId }) => taskId));
+    const done = signaturesOf(orders.filter(({ text }) => made.includes(text)));
     const isAgain = done.length === orders.length;
-    // While a text has no audio, those that have one are left alone, whichever voice is chosen now.
+    // While a text has no audio, or nobody knows it, those that have one are left alone, whichever voice is chosen now.
     const left = isAgain ? [] : done;
     const dueSignatures = memory.due(signatures, left);
     const due = orders.filter(({ signature }) => dueSignatures.includes(signature));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { draftsOf, presenterPage, refusal, settled } from './presenter-page.fixture.ts';
+import { draftsOf, lostReply, presenterPage, refusal, settled } from './presenter-page.fixture.ts';
 
 const cup = ['杯一', '杯二', '杯三'];
 const madeAgain = (count: number) => `清单中的文案都已配音，再次生成会重做 ${count} 条并重新扣点`;
@@ -29,6 +29,20 @@ test('a new text is voiced alone, also in another voice, and then the list only 
   await work.submitAudioBatch();
   expect(page.sentTexts()).toEqual([...cup, '鞋', ...cup]);
   expect(work.audioWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+});
+
+test('while nobody knows what became of the order for a new text, the others are left alone in any voice', async () => {
+  const { page, work, due } = await pageWithShoe();
+  work.change({ voiceId: 'v2' });
+  page.answers.reply = async () => Promise.reject(lostReply());
+  await work.submitAudioBatch();
+  page.answers.reply = async () => undefined;
+  expect([due(), work.audioWarning()]).toEqual([[], '']);
+  await work.submitAudioBatch();
+  expect(page.sentTexts()).toEqual([...cup, '鞋']);
+  // Whoever gives it up orders it with another setting.
+  work.change({ speed: 1.2 });
+  expect(due()).toEqual(['鞋']);
 });
 
 test('what the seller reads of a press stays while its orders leave', async () => {

@@ -171,11 +171,18 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
       return text === '' || others.includes(text) || page().confirm(question);
     },
 
-    /** Texts that have an audio or are being made into one, each with its voice. */
-    voiced(): { text: string; voiceId: string }[] {
+    /**
+     * Texts that have an audio or are being made into one, each with its voice. Without a task id, nobody knows what became
+     * of the order.
+     */
+    voiced(): { text: string; voiceId: string; taskId: string }[] {
       const made = view.getState().audios.filter((audio) => !hasFailed(audio));
       const open = shownJournal()?.flatMap(({ kind, body }) => (kind === 'tts' ? [body] : [])) ?? [];
-      return [...made, ...open].map((record) => ({ text: spokenTextOf(record), voiceId: voiceIdOf(record) }));
+      return [...made, ...open].map((record) => ({
+        text: spokenTextOf(record),
+        voiceId: voiceIdOf(record),
+        taskId: taskIdOf(record),
+      }));
     },
 
     /** Always that of the account whose page this is, also after it has signed out. */
