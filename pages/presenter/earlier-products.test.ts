@@ -142,3 +142,16 @@ test('a film that is made again from the history is named beside one that is new
   await work.submitVideoBatch();
   expect(page.sent).toHaveLength(before + 2);
 });
+
+test('while a film is made again from the history, nothing is said of others that are ticked and left alone', async () => {
+  const { page, work, tick } = await pageWithFilm();
+  page.answers.status = 'running';
+  await work.submitVideoBatch();
+  await settled();
+  await work.refillFromHistory({ ...work.view.getState().videos[1], aspect_ratio: '9:16' });
+  tick('杯', '鞋');
+  work.change({ isAuthorized: true });
+  expect(work.videoWarning()).toBe('');
+  await work.submitVideoBatch();
+  expect(page.sentTexts()).toEqual(['杯', '鞋', '杯', '鞋', '杯']);
+});

@@ -69,7 +69,7 @@ export function createVideoBatch(
     const signatures = signaturesOf(orders);
     const due = memory.due(signatures, [], signaturesOf(orders.filter(isToRemake)));
     const made = orders.filter(({ signature }) => due.includes(signature)).map(hasFilm);
-    return memory.warning(signatures) || (made.includes(true) && made.includes(false) ? someMadeText : '');
+    return memory.warning(due) || (made.includes(true) && made.includes(false) ? someMadeText : '');
   }
 
   function refusal(): string {
