@@ -2,8 +2,8 @@ import path from 'node:path';
 import type { ExportReply } from '../../bridge/collector.ts';
 import { fieldsOf } from '../bridge/read-arguments.ts';
 import { fetchPublicHttpAsset } from '../download/fetch-public-asset.ts';
+import { replaceBytes } from '../files/replace-file.ts';
 import { safeFilePart } from '../files/safe-name.ts';
-import { replaceBytes } from '../files/save-bytes.ts';
 import type { Platform } from '../platform/platform.ts';
 import { sellerMessage } from '../text/error-text.ts';
 

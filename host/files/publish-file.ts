@@ -9,7 +9,7 @@ const mostCandidates = 10_000;
 
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? '';
 
-export interface PublishTarget {
+interface PublishTarget {
   folder: string;
   /** Without extension. */
   name: string;

@@ -1,5 +1,6 @@
 import fs from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
+import { sellerFiles } from './seller-files.ts';
 
 /** Creates or replaces a file in one step: whoever reads it sees the old one or the new one, and a failure leaves the old. */
 export async function replaceFile(
@@ -16,6 +17,10 @@ export async function replaceFile(
     throw error;
   }
 }
+
+/** Writes a file of the seller's under exactly this name. An older one stays until the new one is whole. */
+export const replaceBytes = (file: string, bytes: Uint8Array | string): Promise<void> =>
+  replaceFile(file, (temporary) => sellerFiles.writeFile(temporary, bytes), sellerFiles);
 
 const mostAttempts = 8;
 

@@ -15,7 +15,6 @@ import { deadlineIn } from '../download/deadline.ts';
 import { downloadPublicHttpAssetToFile } from '../download/download-to-file.ts';
 import { startPublicServer } from '../download/public-server.fixture.ts';
 import type { Lookup } from '../download/resolve-public-url.ts';
-import { saveBytes } from '../files/save-bytes.ts';
 import { sellerFiles } from '../files/seller-files.ts';
 import { localPreviewUrl } from '../links/local-preview.ts';
 import { saveGeneratedImages } from './save-generated-images.ts';
@@ -106,14 +105,6 @@ test('on a drive whose clock is hours behind, no save takes away what another on
   const reply = await save({ ...image, imageBaseNames: ['a'] }, withFiles({ writeFile }));
   expect(savedNames(reply)).toEqual(['a.png']);
   expect((await readdir(outputDir)).sort()).toEqual(['a.png', 'b.png']);
-});
-
-test('given bytes are saved as a new file', async () => {
-  const target = { folder: outputDir, name: 'a', extension: 'csv' };
-  const files = [await saveBytes(Buffer.from('1'), target), await saveBytes(Buffer.from('2'), target)];
-  expect(files.map((file) => path.basename(file))).toEqual(['a.csv', 'a_1.csv']);
-  expect(await readFile(files[0] ?? '', 'utf8')).toBe('1');
-  expect((await readdir(outputDir)).sort()).toEqual(['a.csv', 'a_1.csv']);
 });
 
 /** Answers the same save, made by a process of its own. */
