@@ -27,7 +27,7 @@ function rowOfRecord(task: StoredGenerationTask): RowChanges {
     case 'cancelled':
       return waiting('已取消未提交请求');
     case 'waiting':
-      return { status: '等待恢复', message: message || '尚未提交，可继续生成' };
+      return { status: '等待继续生成', message: message || '尚未提交，可继续生成' };
     case 'unsaved':
       return { status: '等待恢复', message: message || '原结果需要重新保存' };
     case 'lost':

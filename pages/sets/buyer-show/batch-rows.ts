@@ -11,7 +11,9 @@ export type BuyerRowStatus =
   | '保存中'
   | '已完成'
   | '失败'
-  /** With the service, or ready to be sent on: the row can't be ordered anew. */
+  /** Ready to be sent on, as it was: the row can't be ordered anew. */
+  | '等待继续生成'
+  /** With the service, or perhaps: nor can this one. */
   | '等待恢复';
 
 /** A product of the batch. Its request outlives it: rows are gone with the page. */

@@ -70,6 +70,7 @@ const badges: Record<BuyerRowStatus, BadgeState> = {
   保存中: 'run',
   已完成: 'done',
   失败: 'fail',
+  等待继续生成: 'wait',
   等待恢复: 'wait',
 };
 

@@ -147,7 +147,7 @@ test('unsent requests of an earlier start go first, and the rows of the page fol
     throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '报价已变化');
   };
   await page.passWhile(first.start());
-  expect([first.states(), first.says()]).toEqual([['等待恢复'], '部分任务尚未提交，可继续生成']);
+  expect([first.states(), first.says()]).toEqual([['等待继续生成'], '部分任务尚未提交，可继续生成']);
   first.end();
 
   page.answers.submit = (id) => taskReply(id, 'running');

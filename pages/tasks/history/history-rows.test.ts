@@ -52,7 +52,7 @@ test('every market has its own rows, and what both sides know shows twice', () =
 
 test.each([
   ['a quote that was given up', 'unconfirmed', '已放弃报价', '已取消'],
-  ['a request that got no connection and waits to be sent', 'quote_changed', '准备失败', '生成失败'],
+  ['a request that got no connection and waits to be sent', 'quote_changed', '等待继续生成', '等待继续生成'],
 ] as const)('%s costs nothing', (_what, generationSubmissionState, status, shown) => {
   const task = { id: 'r', businessMode: 'domestic', workspace: '图片生成', title: '云朵台灯' } as const;
   const [cells] = localHistoryRows([{ ...task, generationRoute: 'v2', generationSubmissionState, status }], 'domestic');

@@ -49,10 +49,14 @@ export const isUnsent = (request: Submission): boolean => !isToBeFollowed(reques
  * As the list of tasks has what an earlier start has left. Nothing goes on with an unsent request before the seller does
  * something, and its card must not look as if it were being made.
  */
-export const leftRequest = <Request extends StoredGenerationTask>(request: Request): Request =>
-  isUnsent(request) && request.generationSubmissionState === 'unconfirmed' && isAt(request, 'open')
-    ? { ...request, status: '等待继续生成', message: '' }
-    : request;
+export function leftRequest<Request extends StoredGenerationTask>(request: Request): Request {
+  const { status, generationSubmissionState: state } = request;
+  const isSaidToLeave = state === 'unconfirmed' && isAt(request, 'open');
+  // Earlier versions called it a failure when no connection came about.
+  const isSaidToHaveFailed = state === 'quote_changed' && status === '准备失败';
+  const isLeft = isUnsent(request) && (isSaidToLeave || isSaidToHaveFailed);
+  return isLeft ? { ...request, status: '等待继续生成', message: '' } : request;
+}
 
 /** What the list of tasks says of an unsent request that was given up. */
 export const cancelledRequest = {

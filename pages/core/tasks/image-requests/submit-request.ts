@@ -95,7 +95,7 @@ function notSent(steps: RequestSteps, request: PendingImageRequest, error: unkno
 
 function neverLeft(steps: RequestSteps, record: PendingImageRequest, message: string): ImageRequestEvent {
   if (!steps.keepsUnsent) return endRefused(steps, record, message);
-  const waiting = { generationSubmissionState: 'quote_changed', status: '准备失败', message } as const;
+  const waiting = { generationSubmissionState: 'quote_changed', status: '等待继续生成', message } as const;
   return steps.emit(steps.storeOne({ ...record, ...waiting }), 'awaiting_confirmation', { message });
 }
 

@@ -404,6 +404,19 @@ async function leaveUnsent(count: number): Promise<string[]> {
   return page.view().pending.map(({ id }) => id);
 }
 
+test('what got no connection waits for the seller on its card, also where an earlier version wrote of a failure', async () => {
+  await leaveUnsent(2);
+  const cards = () => page.tasks.loadGenerationTasks().map(({ status }) => status);
+  expect(cards()).toEqual(['等待继续生成', '等待继续生成']);
+
+  const earlier = page.view().pending.map((request) => ({ ...request, status: '准备失败' }) as const);
+  page.ledger.mergeImageRecoveryRecords('domestic', earlier, page.account, page.options.pendingWorkflow);
+  page.tasks.upsertGenerationTasks(earlier);
+  page.workflow.stop();
+  page.workflow.start();
+  expect(cards()).toEqual(['等待继续生成', '等待继续生成']);
+});
+
 test('a card that is closed between the press and the first request holds the others back at no point', async () => {
   const { getGenerationV2Capabilities: read } = page.service.api;
   // The service is asked when the seller presses, before the requests are written down, and once more before they leave.
