@@ -24,6 +24,8 @@ type OrderDockProps = {
 /** What stands above the main button, which so keeps its place. */
 export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: OrderDockProps) {
   const { workflow, outputDir, said, button } = orders;
+  // The way past a locked button comes before the news of the request that locks it.
+  const wayOut = button.isLost && !said.hasFailed && button.sentText;
   return (
     <>
       <PendingRequests
@@ -31,7 +33,7 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         busy={workflow.busy}
         onCancel={() => void workflow.cancelPending()}
       />
-      <WorkMessage message={publicText(said.message || button.sentText)} hasFailed={said.hasFailed} />
+      <WorkMessage message={publicText(wayOut || said.message || button.sentText)} hasFailed={said.hasFailed} />
       <Message bare tone="warning">
         {orders.warning}
       </Message>

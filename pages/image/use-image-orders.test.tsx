@@ -5,7 +5,7 @@ import { beginAccountScope, currentAccountScope } from '../core/base/account-sco
 import type { Fields } from '../core/base/read-first.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
-import { imageService, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
+import { imageService, lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
 import type { PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
@@ -14,6 +14,7 @@ import { rememberOutputDir } from '../core/tasks/output-folders.ts';
 import { noFolder, savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../core/tasks/store/task-store.ts';
 import { render } from '../ui/render.fixture.ts';
+import { OrderDock } from './order-parts.tsx';
 import { useImageOrders } from './use-image-orders.ts';
 import { whiteOrderWords } from './white/white-words.ts';
 
@@ -195,4 +196,40 @@ test('what was said of a photo goes with the next change of the form', async () 
   await expect.element(page.getByRole('status')).toHaveTextContent('图片无法读取：坏图.jpg');
   await page.getByRole('button', { name: '选择' }).click();
   await expect.element(page.getByRole('status')).toBeEmptyDOMElement();
+});
+
+/** What stands above the main button while it shows the form of a request that the ledger holds. */
+function DockPage() {
+  const base = { apiClient: newer.api as unknown as ApiClient, session, businessMode: 'domestic' } as const;
+  const posters = { ...poster, capabilityWorkflowId: 'poster', task: '任务' };
+  const shown = { things: ['photo'], wishes: '', newer: { draftKey: 'draft', tier: '1K' } };
+  const orders = useImageOrders(base, posters, {}, shown);
+  return (
+    <>
+      <button type="button" onClick={() => orders.refuse('请先上传商品图')}>
+        开始生成
+      </button>
+      <output>{orders.workflow.message}</output>
+      <OrderDock orders={orders} />
+    </>
+  );
+}
+
+test.each([
+  [21, '这份任务正在处理，结果会自动更新。改动任一设置可重新提交，会重新扣点'],
+  [5, '暂未查到原请求，稍后自动查询；不会重复提交'],
+])('%i minutes after a request got lost, the seller reads beside its look-up: %s', async (minutes, text) => {
+  const leftAt = new Date(Date.now() - minutes * 60_000).toISOString();
+  const lost = { generationSubmissionState: 'unknown', status: '等待恢复', leftAt } as const;
+  const requests = posterRequests(1, folder).map((request) => ({ ...request, ...lost }));
+  pageLedger.mergeImageRecoveryRecords('domestic', requests, currentAccountScope(), poster);
+  newer.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  render(<DockPage />);
+  const said = page.getByRole('status');
+  await expect.element(said.first()).toHaveTextContent('暂未查到原请求');
+  await expect.element(said.last()).toHaveTextContent(text);
+  // A failure comes first.
+  await page.getByRole('button', { name: '开始生成' }).click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('请先上传商品图');
+  expect(said.getByText('这份任务').elements()).toEqual([]);
 });

@@ -1,12 +1,12 @@
 import { useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
-import { sentDraftText } from '../core/tasks/draft-keys.ts';
+import { sentDraftText, tasksOfDraft } from '../core/tasks/draft-keys.ts';
 import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
 import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
-import { repeatWarning, someMadeText } from '../core/tasks/repeated-order.ts';
+import { isLostForLong, repeatWarning, someMadeText } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
 import { useLastingOrders } from '../forms/use-last-orders.ts';
@@ -117,7 +117,10 @@ export function useImageOrders(
     const isUnfinished = rest.length > 0;
     // What never left goes on, whatever has become of the others. Nothing new is made beside them.
     const sentText = isUnfinished ? '' : sentDraftText(pending, draftKey, task);
-    return { rest, isUnfinished, sentText, isOpen: isUnfinished || (!sentText && isTierOpen(capability, tier)) };
+    const isOpen = isUnfinished || (!sentText && isTierOpen(capability, tier));
+    /** For good, perhaps: then `sentText` says how the button is had all the same. */
+    const isLost = tasksOfDraft(pending, draftKey).every((request) => isLostForLong(request, Date.now()));
+    return { rest, isUnfinished, sentText, isOpen, isLost };
   }
 
   const changing =
@@ -129,7 +132,8 @@ export function useImageOrders(
 
   const isBusy = isSubmitting || workflow.busy;
   const standing = lastOrders.standing(order);
-  const button = newer ? newerButton(newer) : { rest: [], isUnfinished: false, sentText: '', isOpen: true };
+  const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, isLost: false };
+  const button = newer ? newerButton(newer) : olderButton;
 
   /** What the next press would order anew. */
   function warning(): string {
