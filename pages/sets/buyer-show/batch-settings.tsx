@@ -5,9 +5,9 @@ import s from './batch-page.module.css';
 import {
   buyerShowStrengthLabels,
   buyerShowStrengthOptions,
-  buyerShowStyleLabels,
-  buyerShowStyleOptions,
   type ShowChoices,
+  shownStyle,
+  styleList,
 } from './show-choices.ts';
 
 const tiers = ['1K', '2K', '4K'];
@@ -30,8 +30,8 @@ type BatchSettingsProps = Pick<ImageGenerationWorkflow, 'capability'> & {
 /** What all rows share. */
 export function BatchSettings(props: BatchSettingsProps) {
   const { capability, choices, onChoose, bulk, onBulk, onFill, locked } = props;
-  const { style, strength, requirePerson } = choices;
-  const summary = [buyerShowStyleLabels[style], buyerShowStrengthLabels[strength], requirePerson && '真人出镜'];
+  const { strength, requirePerson } = choices;
+  const summary = [shownStyle(choices), buyerShowStrengthLabels[strength], requirePerson && '真人出镜'];
   return (
     <fieldset className={s.settings} disabled={locked}>
       <FieldGrid>
@@ -54,12 +54,7 @@ export function BatchSettings(props: BatchSettingsProps) {
           options={buyerShowStrengthOptions}
           onChange={(chosen) => onChoose({ strength: chosen })}
         />
-        <Select
-          label="画面风格"
-          value={style}
-          options={buyerShowStyleOptions}
-          onChange={(chosen) => onChoose({ style: chosen })}
-        />
+        <Select label="画面风格" {...styleList(choices)} onChange={(style) => onChoose({ style })} />
         <Check checked={requirePerson} onChange={(chosen) => onChoose({ requirePerson: chosen })}>
           真人出镜
         </Check>

@@ -76,6 +76,16 @@ test('quick clicks take no row in which something is written, but the one that t
   await expect.poll(names).toEqual(['台灯']);
 });
 
+test('the summary of the settings names the style that the photos will have', async () => {
+  open();
+  await page.getByText('高级设置').click();
+  await page.getByLabelText('画面风格').selectOptions('穿搭上身');
+  await page.getByLabelText('真人出镜').click();
+  await expect.element(page.getByText('自然商品展示 · 中', { exact: true })).toBeInTheDocument();
+  await page.getByLabelText('真人出镜').click();
+  await expect.element(page.getByText('穿搭上身 · 中 · 真人出镜', { exact: true })).toBeInTheDocument();
+});
+
 test('what is still to be sent without a row in the list is called that of the last time', async () => {
   const { api, answers } = imageService();
   answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));

@@ -96,6 +96,28 @@ test('photos that the seller has saved from another place are done, and their fa
   await expect.element(page.getByText(/个任务处理中/)).not.toBeInTheDocument();
 });
 
+test('a style that needs a person gives way while none is wanted, and the same photos are not ordered again unread', async () => {
+  const service = imageService();
+  service.answers.query = () => new Promise(() => undefined);
+  open({ ...service.api, ...uploads });
+  const style = page.getByLabelText('画面风格');
+  const person = page.getByLabelText('真人出镜');
+  await style.selectOptions('手持展示');
+  await person.click();
+  await expect.element(style).toHaveDisplayValue('自然商品展示');
+  const closed = [...style.element().querySelectorAll('option:disabled')].map(({ textContent }) => textContent);
+  expect(closed).toEqual(['手持展示（需真人出镜）', '穿搭上身（需真人出镜）']);
+  await page.getByLabelText('同时生成评语').click();
+  await orderCup();
+  await expect.element(page.getByText(/这份任务正在处理/)).toBeVisible();
+
+  await person.click();
+  await expect.element(style).toHaveDisplayValue('手持展示');
+  await style.selectOptions('穿搭上身');
+  await person.click();
+  await expect.element(page.getByText('上一批仍在生成，再次提交会全部重做并重新扣点')).toBeVisible();
+});
+
 test('a comment that the seller no longer wants when the photos are sent on is not paid for', async () => {
   const service = imageService();
   const { submit } = service.answers;

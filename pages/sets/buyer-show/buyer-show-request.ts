@@ -10,6 +10,7 @@ import { type BuyerShowPageId, buyerShowSlice, photosOfShow } from './buyer-show
 import {
   buyerShowStrengthLabels,
   buyerShowStyleLabels,
+  isStyleOpen,
   nameFault,
   type ShowChoices,
   type ShowTexts,
@@ -106,13 +107,7 @@ function promptOf(input: BuyerShowRequestInput, size: string): string {
     .join('x');
   return [
     prompt.replace(/^整张母图目标尺寸为 [^。]*。/m, `整张母图目标尺寸为 ${size}，四切后每格为 ${half}。`),
-    `画面风格：${styleText(input)}。`,
+    `画面风格：${isStyleOpen(input) ? buyerShowStyleLabels[input.style] : '自然商品展示，不出现人物'}。`,
     ...(referenceUrl ? [`买家参考图强度：${buyerShowStrengthLabels[strength]}。`] : []),
   ].join('\n');
-}
-
-/** Some styles can't do without a person. */
-function styleText({ style, requirePerson }: ShowChoices): string {
-  const needsPerson = style === 'outfit' || style === 'handheld';
-  return needsPerson && !requirePerson ? '自然商品展示，不出现人物' : buyerShowStyleLabels[style];
 }

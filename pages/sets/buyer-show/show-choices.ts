@@ -17,7 +17,6 @@ type Strength = keyof typeof buyerShowStrengthLabels;
 const optionsOf = <Value extends string>(labels: Record<Value, string>) =>
   (Object.keys(labels) as Value[]).map((value) => ({ value, label: labels[value] }));
 
-export const buyerShowStyleOptions = optionsOf(buyerShowStyleLabels);
 export const buyerShowStrengthOptions = optionsOf(buyerShowStrengthLabels);
 
 /** How the photos are to look, on both pages. */
@@ -32,6 +31,29 @@ export interface ShowChoices {
   /** Another person than the one on the buyer's photo. */
   regenerateModel: boolean;
 }
+
+type StyleChoice = Pick<ShowChoices, 'style' | 'requirePerson'>;
+
+/** Some styles can't do without a person. */
+export const isStyleOpen = ({ style, requirePerson }: StyleChoice): boolean =>
+  requirePerson || (style !== 'outfit' && style !== 'handheld');
+
+/** What the photos show where the chosen style isn't open. */
+const productAlone = '自然商品展示';
+
+export const shownStyle = (choice: StyleChoice): string =>
+  isStyleOpen(choice) ? buyerShowStyleLabels[choice.style] : productAlone;
+
+/** The list of styles. A choice that isn't open comes back with the person. */
+export const styleList = ({ style, requirePerson }: StyleChoice) => ({
+  value: isStyleOpen({ style, requirePerson }) ? style : undefined,
+  placeholder: productAlone,
+  options: optionsOf(buyerShowStyleLabels).map(({ value, label }) =>
+    isStyleOpen({ style: value, requirePerson })
+      ? { value, label }
+      : { value, label: `${label}（需真人出镜）`, disabled: true },
+  ),
+});
 
 export const firstChoices: ShowChoices = {
   ratio: '3:4',

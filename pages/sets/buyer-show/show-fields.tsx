@@ -2,7 +2,7 @@ import { capabilityRatioOptions, capabilityTierOptions, withChosenOption } from 
 import { Check, FieldGrid, Segmented, Select, TextArea, TextField } from '../../ui/index.ts';
 import { BuyerShowImagePicker } from './buyer-show-image-picker.tsx';
 import s from './buyer-show-page.module.css';
-import { buyerShowStrengthOptions, buyerShowStyleOptions } from './show-choices.ts';
+import { buyerShowStrengthOptions, styleList } from './show-choices.ts';
 import type { BuyerShow } from './use-buyer-show.ts';
 
 type ShowFieldsProps = { show: BuyerShow; hasComments: boolean };
@@ -62,12 +62,7 @@ export function ShowFields({ show, hasComments }: ShowFieldsProps) {
           error={ratioFault}
           onChange={(chosen) => change({ ratio: chosen })}
         />
-        <Select
-          label="画面风格"
-          value={form.style}
-          options={buyerShowStyleOptions}
-          onChange={(style) => change({ style })}
-        />
+        <Select label="画面风格" {...styleList(form)} onChange={(style) => change({ style })} />
         <Segmented
           label="参考强度"
           value={form.strength}

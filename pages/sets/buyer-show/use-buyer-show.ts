@@ -18,7 +18,7 @@ import { buildBuyerShowRequest } from './buyer-show-request.ts';
 import { useBuyerShowWorkflow } from './buyer-show-workflow.ts';
 import { createBuyerComments } from './comment-cards.ts';
 import { warningBefore } from './order-again.ts';
-import { firstChoices, nameFault, type ShowChoices, type ShowTexts, trimmedTexts } from './show-choices.ts';
+import { firstChoices, nameFault, type ShowChoices, type ShowTexts, shownStyle, trimmedTexts } from './show-choices.ts';
 import { uploadShowPhotos } from './upload-photos.ts';
 
 const page = 'buyer_show';
@@ -65,9 +65,9 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     ...[strength, requirePerson, regenerateModel, style, ratio, resolution],
   ];
   const draftKey = draftSignature(values, others);
-  // What the service is told: what speaks of a buyer's photo that isn't there changes nothing.
+  // What the service is told: what speaks of a buyer's photo or a person that isn't there changes nothing.
   const ofReference = reference && [fileSignature(reference), strength, requirePerson && regenerateModel];
-  const wishes = JSON.stringify([trimmed, ratio, resolution, requirePerson, style, ofReference]);
+  const wishes = JSON.stringify([trimmed, ratio, resolution, requirePerson, shownStyle(form), ofReference]);
   const unsent = busy ? [] : unsentOfDraft(pending, draftKey);
   const isSent = draftHasSentTask(pending, draftKey);
   const tier = tierOption(capability, resolution);
