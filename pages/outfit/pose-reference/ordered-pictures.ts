@@ -12,7 +12,7 @@ import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts'
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
 import { poseEntryKey } from './pose-entry.ts';
-import type { PoseForm } from './pose-form.ts';
+import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
 
@@ -22,13 +22,19 @@ const ordersOf = (orders: KnownOrders, tasks: readonly StoredGenerationTask[]) =
 /** A picture is the model in a piece of clothing; each piece has its own numbers. */
 const pictureOf = (modelId = '', garmentId = '', number = '') => JSON.stringify([modelId, garmentId, number]);
 
+/** What stands around the words is neither seen nor sent. */
+const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, words = prompt.trim()): string =>
+  digest(JSON.stringify([words, model, resolution, ratio]));
+
+/** Of orders that were placed before that was left out. */
+const earlierWishesOf = (settings: PoseGenerationSettings): string => wishesOf(settings, settings.prompt);
+
 function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownOrder {
-  const { prompt, model: imageModel, resolution, ratio } = settings;
   return {
     things: garments.flatMap(({ id, assetId }) =>
       Array.from({ length: quantities[id] ?? 0 }, (_, place) => pictureOf(model?.assetId, assetId, `${place + 1}`)),
     ),
-    wishes: digest(JSON.stringify([prompt, imageModel, resolution, ratio])),
+    wishes: wishesOf(settings),
   };
 }
 
@@ -36,8 +42,8 @@ function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownO
 const mostOthers = 200;
 
 /** All that a press would order, in few characters. */
-export function orderOf(form: PoseForm): string {
-  const { things, wishes } = shownOrder(form);
+export function orderOf(form: PoseForm, wishes = wishesOf(form.settings)): string {
+  const { things } = shownOrder(form);
   const { mode } = form.settings;
   const poses = form.pool.map(poseEntryKey);
   return digest(JSON.stringify([things.toSorted(), wishes, mode, mode === 'random' ? poses.toSorted() : poses]));
@@ -46,8 +52,8 @@ export function orderOf(form: PoseForm): string {
 /** What an earlier press of the same form has left: nothing goes on with it before the next one. */
 export function unsentOf(form: PoseForm, pending: PendingOfBoth): PendingOfBoth {
   const unsent = pending.filter(isUnsent);
-  const order = unsent.length > 0 && orderOf(form);
-  return unsent.filter(({ details }) => details?.poseOrder === order);
+  const orders = unsent.length > 0 ? [orderOf(form), orderOf(form, earlierWishesOf(form.settings))] : [];
+  return unsent.filter(({ details }) => orders.includes(details?.poseOrder ?? ''));
 }
 
 /** Notes what a press orders. */
@@ -114,13 +120,16 @@ export const remadePictures = (form: PoseForm): string =>
   );
 
 /** As the draft keeps them. Earlier versions wrote the wishes out. */
-export const storedPictures = (stored: unknown): KnownOrders =>
-  Object.fromEntries(
+export function storedPictures(stored: unknown, settings: PoseGenerationSettings): KnownOrders {
+  const [earlier, now] = [earlierWishesOf(settings), wishesOf(settings)];
+  const presentWishes = (wishes: string) => {
+    const short = wishes.startsWith('[') ? digest(wishes) : wishes;
+    return short === earlier ? now : short;
+  };
+  return Object.fromEntries(
     Object.entries(storedOrders(stored)).map(([picture, orders]) => [
       picture,
-      orders.map(({ requests, wishes }) => ({
-        requests,
-        wishes: wishes.startsWith('[') ? digest(wishes) : wishes,
-      })),
+      orders.map(({ requests, wishes }) => ({ requests, wishes: presentWishes(wishes) })),
     ]),
   );
+}

@@ -67,7 +67,7 @@ async function readPoseDraft(stored: unknown, listPictures: ListPictures) {
     quantities: Object.fromEntries(garments.map(({ assetId, count }) => [assetId, count])),
     pool,
     settings,
-    orders: storedPictures(stored.version === 3 ? stored.orders : undefined),
+    orders: storedPictures(stored.version === 3 ? stored.orders : undefined, settings),
   };
   const messages = [
     kept.length < garments.length && '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复',

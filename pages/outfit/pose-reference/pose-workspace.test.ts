@@ -302,6 +302,38 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
+test('a line break behind the words makes no other order, also after one that an earlier version has written down', async () => {
+  const { computer, ...first } = await openPage();
+  const { answers, sentIds, storage } = computer;
+  const { submit } = answers;
+  answers.query = (id) => taskReply(id, 'running');
+  answers.submit = (id) => {
+    if (sentIds.length > 1) throw transportError('network_error', { neverLeft: true });
+    return submit(id);
+  };
+  await first.arrange([3], { prompt: '自然光\n' });
+  await first.generate();
+  const button = ({ form, readPending }: typeof first) => submitButton(form(), readPending());
+  const rest = { count: 2, label: '继续生成 · 2 张', warning: '' };
+  const isMade = { count: 3, warning: '上一批仍在生成，再次提交会全部重做并重新扣点' };
+  expect(button(first)).toEqual(rest);
+  for (const prompt of ['自然光', ' 自然光\n\n']) {
+    first.changeSettings({ prompt });
+    expect(button(first)).toEqual(rest);
+    expect(submitButton(first.form(), [])).toMatchObject(isMade);
+  }
+
+  first.changeSettings({ prompt: '自然光\n' });
+  first.stop();
+  const [wishes = ''] = Object.values(first.form().orders).flatMap((orders) => orders.map((order) => order.wishes));
+  const order = first.readPending()[0]?.details?.poseOrder ?? '';
+  for (const [key, text] of storage.texts) {
+    storage.texts.set(key, text.replaceAll(wishes, 'ad2737c0a55b0a85').replaceAll(order, '4f216f2a2fff8ef2'));
+  }
+  const later = await openPage(computer);
+  expect([button(later), submitButton(later.form(), [])]).toMatchObject([rest, isMade]);
+});
+
 test('what is left is not paid for unread either, however often the same was ordered in other poses', async () => {
   const page = await openPage();
   const { answers } = page.computer;

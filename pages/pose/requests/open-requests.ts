@@ -16,7 +16,7 @@ export function hasMatchingUnknownRequest(records: readonly PosePendingRecord[],
   return records.some((record) => {
     const { status, body } = record;
     if (status !== 'submit_unknown' || !sameSettings(record, input)) return false;
-    if (input.mode === 'text') return body.textPrompt === input.textPrompt;
+    if (input.mode === 'text') return body.textPrompt?.trim() === input.textPrompt?.trim();
     return (body.poseSources ?? []).some((source) => wanted.some((one) => sameSource(one, source)));
   });
 }

@@ -155,7 +155,7 @@ const thingOf = (mode: PoseMode, photoFile: string, pose: string | number) => JS
 
 type Wishes = Pick<PoseRequestInput, 'modelId' | 'sizeTier' | 'generationMode' | 'aspectRatio' | 'textPrompt'>;
 const wishesOf = ({ modelId, sizeTier, generationMode, aspectRatio, textPrompt }: Wishes): string =>
-  JSON.stringify([modelId, sizeTier, generationMode, aspectRatio, textPrompt]);
+  JSON.stringify([modelId, sizeTier, generationMode, aspectRatio, textPrompt?.trim()]);
 
 /** What a press sends of a folder. The others are looked up. */
 function unsentJobs({ jobs, photos }: PoseFolderBatch, records: readonly PosePendingRecord[]) {

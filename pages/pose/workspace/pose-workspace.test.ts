@@ -153,7 +153,11 @@ describe('a run', () => {
     await writeWords(work);
     page.answers.status = 'processing';
     await work.submitPoseChange();
-    expect(work.repeatWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+    // A line break behind them can't be seen.
+    for (const words of ['叉腰', '叉腰\n']) {
+      work.changeTextPrompt(words);
+      expect(work.repeatWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+    }
     page.answers.status = 'completed';
     await later();
     expect(work.repeatWarning()).toBe('');
@@ -224,6 +228,15 @@ describe('a run', () => {
     await later();
     expect(statuses(work)).toEqual(['accepted']);
     expect(page.sent.poses).toHaveLength(1);
+  });
+
+  it('by words is refused then also with a line break behind them', async () => {
+    const work = await open();
+    await writeWords(work);
+    page.answers.reply = () => Promise.reject(lostReply());
+    await work.submitPoseChange();
+    work.changeTextPrompt('叉腰\n');
+    expect(work.blockingMessage()).toBe('所选任务正在处理中，可继续选择其他图片或姿势');
   });
 
   it('of one picture is followed also when another task shows, and after a restart', async () => {
