@@ -59,6 +59,24 @@ test('photos that the next model doesn’t take are counted, and come in as far 
   await expect.element(page.getByText('超出数量，已略过 1 个文件')).toBeVisible();
 });
 
+test('once a photo is exchanged, he reads before the press that the words may speak of others', async () => {
+  show(serviceWith(() => [film('full', true)]));
+  const photo = (name: string) => new File(['x'], name, { type: 'image/png' });
+  await page.getByLabelText('添加参考图').upload([photo('a.png'), photo('b.png')]);
+  await page.getByLabelText('提示词').fill('图1放在图2上');
+  const warning = page.getByText('参考图编号已变，请核对文字中提到的图片');
+  expect(warning.query()).toBeNull();
+  await page
+    .getByRole('button', { name: /移除|删除/ })
+    .first()
+    .click();
+  await page.getByLabelText('添加参考图').upload(photo('c.png'));
+  await expect.element(warning).toBeVisible();
+  await expect.element(page.getByRole('button', { name: '立即生成视频' })).toBeEnabled();
+  await page.getByLabelText('提示词').fill('图2放在图1上');
+  await expect.element(warning).not.toBeInTheDocument();
+});
+
 test('nothing can be typed that a script would replace once the models are there', async () => {
   let answer = () => {};
   const apiClient = serviceWith(() => [film('full', true)]);

@@ -10,6 +10,7 @@ import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, Button, Message, Points, Select, Skeleton, TextArea, WorkPage } from '../../ui/index.ts';
 import { materialsOf } from '../materials/material.ts';
+import { useNumberWarning } from '../materials/picture-numbers.ts';
 import { firstModel } from '../models/read-models.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import s from './create.module.css';
@@ -19,7 +20,15 @@ import { useFilmButton } from './use-film-button.ts';
 import { useFilmPrice } from './use-film-price.ts';
 import { type ScriptInputs, useScript } from './use-script.ts';
 import { useVideoModels } from './use-video-models.ts';
-import { emptyDraft, freePlaces, modeForMaterials, type VideoDraft, withPictures } from './video-draft.ts';
+import {
+  emptyDraft,
+  freePlaces,
+  materialsFor,
+  modeForMaterials,
+  referenceRole,
+  type VideoDraft,
+  withPictures,
+} from './video-draft.ts';
 
 export type VideoCreationProps = Omit<WorkspacePageProps, 'onNavigate'> & ScriptInputs & { onTaskSettled: () => void };
 
@@ -37,6 +46,8 @@ export function VideoCreation(props: VideoCreationProps) {
   );
   const { press, stage, uploading, notice, warningBefore } = useFilmButton(props, { draft, outputDir });
   useScript(props, model, [draft, setDraft], (text) => notice.tell(text, false, { fields: ['draft'] }));
+  const photos = model ? materialsFor(model, draft).filter(({ role }) => role === referenceRole('image')) : [];
+  const numberWarning = useNumberWarning(draft.prompt, photos);
   const isRunning = useStoredTasks('video', businessMode).some(isTaskRunning);
 
   usePastedPictures((files) => {
@@ -104,6 +115,9 @@ export function VideoCreation(props: VideoCreationProps) {
           </Message>
           <Message bare tone="warning">
             {model && warningBefore(model)}
+          </Message>
+          <Message bare tone="warning">
+            {stage === '' && numberWarning}
           </Message>
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           {price.label && <Points>{price.label}</Points>}

@@ -14,6 +14,7 @@ import {
 } from '../../ui/index.ts';
 import { materialsOf } from '../materials/material.ts';
 import { MaterialThumb } from '../materials/material-thumb.tsx';
+import { useNumberWarning } from '../materials/picture-numbers.ts';
 import {
   deskRatios,
   deskResolutions,
@@ -94,11 +95,15 @@ export function DeskFields({ form, change, pictureWarning }: DirectorDeskWork) {
   );
 }
 
-export function WriteScripts({ isWriting, failure, write }: DirectorDeskWork) {
+export function WriteScripts({ form, isWriting, failure, write }: DirectorDeskWork) {
+  const numberWarning = useNumberWarning(form.prompt, form.pictures);
   return (
     <>
       <Message bare tone="danger">
         {failure}
+      </Message>
+      <Message bare tone="warning">
+        {!isWriting && numberWarning}
       </Message>
       <Button kind="spend" size="l" wide busy={isWriting && '生成中'} onClick={write}>
         生成脚本

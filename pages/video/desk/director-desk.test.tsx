@@ -113,6 +113,21 @@ test('scripts stay through later presses, each with the pictures that it was wri
   expect(onApply).toHaveBeenCalledExactlyOnceWith('水壶冒气。', [kettle], expect.anything());
 });
 
+test('once a photo is exchanged, he reads before the press that his words may speak of others', async () => {
+  open(vi.fn());
+  const photo = (name: string) => new File(['x'], name, { type: 'image/png' });
+  for (const name of ['a.png', 'b.png']) await userEvent.upload(page.getByLabelText('上传参考图'), photo(name));
+  await page.getByLabelText('想拍什么').fill('商品图1放在木桌上');
+  await page
+    .getByRole('button', { name: /移除|删除/ })
+    .first()
+    .click();
+  const warning = page.getByText('参考图编号已变，请核对文字中提到的图片');
+  await expect.element(warning).toBeVisible();
+  await page.getByLabelText('想拍什么').fill('商品图2放在木桌上');
+  await expect.element(warning).not.toBeInTheDocument();
+});
+
 test.each([
   ['nothing', [], '新脚本'],
   ['another one', ['水壶冒气'], '水壶冒气'],
