@@ -4,8 +4,11 @@ import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { leftOutOfScript } from '../../forms/film-settings.ts';
 import type { SmartScriptApplication, WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { useConfirm } from '../../ui/index.ts';
+import type { Material } from '../materials/material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { draftOfScript, materialsFor, type VideoDraft } from './video-draft.ts';
+
+const isPicture = ({ kind }: Material) => kind === 'image';
 
 export interface ScriptInputs extends Pick<WorkspacePageProps, 'businessMode'> {
   smartScriptApplication: SmartScriptApplication | undefined;
@@ -34,8 +37,8 @@ export function useScript(
       ({ regenerateRequest }) => regenerateRequest?.payload.prompt === text,
     );
     if (text === '' || text === lastText.current.trim() || isOrdered) return true;
-    const losesMaterials = imageRefs.length > 0 && draft.materials.length > 0;
-    const body = `${losesMaterials ? '提示词和素材' : '提示词'}会换成脚本的内容。`;
+    const losesPictures = imageRefs.length > 0 && draft.materials.some(isPicture);
+    const body = `${losesPictures ? '提示词和图片' : '提示词'}会换成脚本的内容。`;
     return confirm({ title: '替换已填写的提示词？', body, action: '替换', danger: true });
   }
 
@@ -44,9 +47,14 @@ export function useScript(
     appliedId.current = application.id;
     if (!(await mayReplace(application))) return onSmartScriptApplied(application.id);
     lastText.current = application.scriptText;
-    const hasKept = application.imageRefs.length === 0 && materialsFor(model, draft).length > 0;
     setDraft((current) => draftOfScript({ ...current, modelId: model.id }, application));
-    const texts = [hasKept && '脚本没有参考图，已保留原有素材，请确认是同一商品', leftOutOfScript(model, application)];
+    const filmed = materialsFor(model, draftOfScript(draft, application));
+    const keepsPictures = application.imageRefs.length === 0 && filmed.some(isPicture);
+    const texts = [
+      keepsPictures && '脚本没有参考图，已保留原有素材，请确认是同一商品',
+      !filmed.every(isPicture) && '已保留原有的参考视频和音频，请确认仍要使用',
+      leftOutOfScript(model, application),
+    ];
     tell(texts.filter(Boolean).join('；'));
     onSmartScriptApplied(application.id);
   });

@@ -130,6 +130,38 @@ test('a script takes the place of words that stand nowhere else only when the se
   await expect.element(prompt).toHaveValue('脚本 4');
 });
 
+test('a script keeps the reference film, and the seller reads so where the model takes it', async () => {
+  const omni = {
+    ...{ model_id: 'video_google_omni', enabled: true, available: true, points_per_second: 0.5 },
+    field_schema: {
+      duration: { enum: [10] },
+      aspect_ratio: { enum: ['9:16'] },
+      resolution: { enum: ['720p'] },
+    },
+  };
+  const apiClient = serviceWith(() => [film('full', true), omni]);
+  show(apiClient);
+  const model = page.getByLabelText('模型');
+  await model.selectOptions('video_google_omni');
+  await page.getByLabelText('添加参考图').upload(new File(['x'], 'a.png', { type: 'image/png' }));
+  await page.getByLabelText('添加参考视频').upload(new File(['x'], 'a.mp4', { type: 'video/mp4' }));
+  const kept = page.getByText('已保留原有的参考视频和音频，请确认仍要使用');
+  const settings = { durationSeconds: 10, aspectRatio: '9:16', resolution: '720p', generateAudio: false };
+  const imageRefs = [{ placeholder: '商品图1', url: 'https://media.example/b.png' }];
+  const apply = (id: number) => show(apiClient, true, { id, scriptText: `脚本 ${id}`, imageRefs, settings });
+  apply(1);
+  await expect.element(kept).toBeVisible();
+  await expect.element(page.getByText('视频1', { exact: true }).first()).toBeVisible();
+
+  await page.getByLabelText('提示词').fill('绕手冲壶半圈');
+  await model.selectOptions('video_full');
+  apply(2);
+  await expect.element(page.getByText('提示词和图片会换成脚本的内容。')).toBeVisible();
+  await page.getByRole('button', { name: '替换' }).click();
+  await expect.element(page.getByLabelText('提示词')).toHaveValue('脚本 2');
+  expect(kept.query()).toBeNull();
+});
+
 test('a model that was closed can be chosen once it is open, and the one in use stays', async () => {
   let isOpen = false;
   const apiClient = serviceWith(() => [film('mini', isOpen), film('full', true)]);

@@ -51,6 +51,13 @@ test('a script without pictures leaves the photos of the product', () => {
   expect(draft).toMatchObject({ prompt: '杯子落下。', materialMode: 'frames', materials: [photo] });
 });
 
+test('the pictures of a script take the place of pictures alone', () => {
+  const add = (kind: 'image' | 'video' | 'audio') =>
+    ({ id: kind, kind, name: kind, role: `reference_${kind}` }) as const;
+  const draft = draftOfScript({ ...emptyDraft, materials: [add('image'), add('video'), add('audio')] }, script);
+  expect(draft.materials.map(({ name }) => name)).toEqual(['a', 'b', 'video', 'audio']);
+});
+
 test('what isn’t shown for a model isn’t sent either', () => {
   const draft = draftOfScript(emptyDraft, script);
   const [first] = materialsFor(model, draft);

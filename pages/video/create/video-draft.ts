@@ -89,8 +89,8 @@ export function filmSignature(model: VideoModel, draft: VideoDraft): string {
 }
 
 /**
- * A script becomes prompt, pictures and settings. What was entered before gives way to it, but for the materials when it has
- * no pictures: without them the film wouldn't show the product.
+ * A script becomes prompt, pictures and settings. What was entered before gives way to it, but for films and sounds, which
+ * it has none of, and for the pictures when it has none either: without them the film wouldn't show the product.
  */
 export function draftOfScript(
   { modelId, materialMode, materials }: Pick<VideoDraft, 'modelId' | 'materialMode' | 'materials'>,
@@ -100,10 +100,13 @@ export function draftOfScript(
   noneLeft(others);
   const wishes: Settings = { duration: durationSeconds, ratio: aspectRatio, resolution };
   const pictures = materialsOfScript(imageRefs).map((material) => ({ ...material, role: 'reference_image' }) as const);
+  const filmsAndSounds = materials.filter(({ kind }) => kind !== 'image');
   return {
     modelId,
     prompt: scriptText,
-    ...(pictures.length > 0 ? { materialMode: 'references', materials: pictures } : { materialMode, materials }),
+    ...(pictures.length > 0
+      ? { materialMode: 'references', materials: [...pictures, ...filmsAndSounds] }
+      : { materialMode, materials }),
     ...wishes,
   };
 }
