@@ -19,6 +19,12 @@ const numbers: readonly [field: MotionNumericField, label: string, unit?: string
   ['pose_strength', '姿势强度'],
 ];
 
+/** Those that aren't as the service suggests. They may have been meant for the last film. */
+const chosenStrengths = ({ defaults }: MotionTransferCapabilityView, { settings }: MotionDraft) =>
+  numbers
+    .filter(([field]) => field !== 'frame_rate' && (settings[field] ?? defaults[field]) !== defaults[field])
+    .map(([field, label]) => `${label} ${settings[field]}`);
+
 export function MotionSettingFields({ view, draft, onChange }: MotionSettingFieldsProps) {
   const settings = motionSettings(view, draft);
   const change = (changes: Partial<MotionSettings>) => onChange({ settings: { ...draft.settings, ...changes } });
@@ -36,7 +42,7 @@ export function MotionSettingFields({ view, draft, onChange }: MotionSettingFiel
         value={settings.quality_mode}
         onChange={(mode) => change({ quality_mode: mode })}
       />
-      <Fold title="高级设置" summary={`${settings.frame_rate} 帧/秒`}>
+      <Fold title="高级设置" summary={[`${settings.frame_rate} 帧/秒`, ...chosenStrengths(view, draft)].join(' · ')}>
         {numbers.map(([field, label, unit]) => {
           const { min, max, step } = view.numeric[field] ?? {};
           return (

@@ -4,11 +4,14 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { OnBody } from '../../core/api/client/send.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { Fields } from '../../core/base/read-first.ts';
+import { parseMotionTransferCapability } from '../../core/contracts/video/motion-transfer/capability.ts';
 import { drop } from '../../ui/drop.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { motionCapability } from './motion-capability.fixture.ts';
+import { emptyMotion } from './motion-form.ts';
+import { MotionSettingFields } from './motion-setting-fields.tsx';
 import { MotionTransfer } from './motion-transfer.tsx';
 
 test('of two films that are dropped together the first is taken, and another one takes its place', async () => {
@@ -33,6 +36,17 @@ test('of two films that are dropped together the first is taken, and another one
   await drop(shown.element(), ['film.mp4']);
   await expect.element(shown).toHaveAccessibleName('动作视频 film.mp4');
   await expect.element(page.getByText('格式不支持，已略过 1 个文件')).not.toBeInTheDocument();
+});
+
+test.each([
+  [{}, '24 帧/秒'],
+  [{ frame_rate: 20, pose_strength: 1, jitter_strength: 0.3 }, '20 帧/秒'],
+  [{ pose_strength: 0, jitter_strength: 1 }, '24 帧/秒 · 抖动强度 1 · 姿势强度 0'],
+])('closed, the further settings name what was chosen for the last film: %o', async (settings, summary) => {
+  const view = parseMotionTransferCapability(motionCapability);
+  if (!view) throw new Error('no capability');
+  render(<MotionSettingFields view={view} draft={{ ...emptyMotion, settings }} onChange={() => {}} />);
+  await expect.element(page.getByText(/帧.秒/).first()).toHaveTextContent(new RegExp(`^${summary}$`));
 });
 
 test('at another price than the one that shows, no film is ordered and the page closes until the price is back', async () => {
