@@ -14,6 +14,7 @@ function Keys({ canvas, children }: { canvas: CanvasWorkspace; children: ReactNo
 }
 
 const field = page.getByLabelText('秒数');
+const card = page.getByText('红色杯子');
 
 /** A canvas on which the card "paid" is selected, and what its keys do. */
 function paidCard() {
@@ -88,6 +89,43 @@ test('Enter ends the typing of a name, and the keys of the canvas work again', a
   await expect.element(field).not.toBeInTheDocument();
   await userEvent.keyboard('{Delete}');
   expect(done).toEqual(['undo', 'paid']);
+});
+
+test.each<[after: string, work: () => Promise<unknown>, deletes: boolean]>([
+  ['a click on the card', () => card.click(), true],
+  ['letters that reached no field', () => card.click().then(() => userEvent.keyboard('lan')), false],
+  ['a click behind them', () => userEvent.keyboard('lan').then(() => card.click()), true],
+  ['Tab behind them', () => card.click().then(() => userEvent.keyboard('lan{Tab}')), true],
+  ['Ctrl and a letter', () => card.click().then(() => userEvent.keyboard('{Control>}c{/Control}')), true],
+  ['a click on 生成', () => page.getByText('生成').click(), false],
+  [
+    'Tab behind it',
+    () =>
+      page
+        .getByText('生成')
+        .click()
+        .then(() => userEvent.keyboard('{Tab}')),
+    true,
+  ],
+  ['a click on a button of the card', () => page.getByText('重试').click(), true],
+  ['a name that Enter has ended', () => field.click().then(() => userEvent.keyboard('主图{Enter}')), true],
+])('after %s Backspace deletes the card only if it is meant: %#', async (_after, work, deletes) => {
+  const { done, show } = paidCard();
+  show(
+    <>
+      <Button kind="spend">生成</Button>
+      <article data-canvas-node-shell-id="paid" aria-label="主图">
+        红色杯子
+        <Button>重试</Button>
+      </article>
+      <input aria-label="秒数" onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()} />
+    </>,
+  );
+  await work();
+  await userEvent.keyboard('{Backspace}');
+  expect(done).toEqual(deletes ? ['undo', 'paid'] : []);
+  await userEvent.keyboard('{Delete}');
+  expect(done.at(-1)).toBe('paid');
 });
 
 test('Delete that is held down deletes once, and nothing once Tab has led to another card', async () => {

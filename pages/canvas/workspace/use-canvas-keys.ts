@@ -9,6 +9,8 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
   const isCovered = useDialogOpen();
   /** What the seller types in, until he leaves it himself: the sign-in view can come and go meanwhile. */
   const field = useRef<EventTarget>(null);
+  /** He believes himself in a text: he has typed since the last press of the mouse, or that was on a button such as 生成. */
+  const isWriting = useRef(false);
   // It ends before that view takes the focus.
   useLayoutEffect(() => {
     if (isCovered) field.current = null;
@@ -18,24 +20,42 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
     const look = ({ target }: Event) => {
       field.current = isEditable(target) ? target : null;
     };
-    const type = ({ target, key, isComposing }: KeyboardEvent) => {
+    const point = ({ target }: Event) => {
+      isWriting.current = isOtherButton(target);
+    };
+    const type = (event: KeyboardEvent) => {
+      const { target, key, isComposing } = event;
       const isSent = key === 'Enter' && target instanceof HTMLInputElement;
       const isLeaving = !isComposing && (key === 'Escape' || key === 'Tab' || isSent);
       if (isEditable(target)) field.current = isLeaving ? null : target;
+      if (key === 'Tab' || isEditable(target)) isWriting.current = false;
+      else if (isLetter(event)) isWriting.current = true;
     };
     const press = (event: KeyboardEvent) => {
       // It can be closed or go under his hands: what he goes on typing must not delete a card.
       const isCutOff = field.current !== null && field.current !== document.activeElement;
-      if (event.defaultPrevented || isCutOff || isEditable(event.target)) return;
+      const isForText = isCutOff || (event.key === 'Backspace' && isWriting.current);
+      if (event.defaultPrevented || isForText || isEditable(event.target)) return;
       if (runKey(canvas, event)) event.preventDefault();
     };
     window.addEventListener('focusin', look, { capture: true, signal });
     window.addEventListener('pointerdown', look, { capture: true, signal });
+    window.addEventListener('pointerdown', point, { capture: true, signal });
     window.addEventListener('keydown', type, { capture: true, signal });
     window.addEventListener('keydown', press, { signal });
     return () => listening.abort();
   }, [canvas, isShown, isCovered]);
 }
+
+/** Whoever presses one on a card means the card. */
+const isOtherButton = (target: EventTarget | null) =>
+  target instanceof Element &&
+  target.closest('button, label, [role="menuitem"], [role="option"]') !== null &&
+  target.closest('[data-canvas-node-shell-id]') === null;
+
+/** Also one that an input method takes. */
+const isLetter = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
+  /^(\S|Process)$/u.test(key) && !ctrlKey && !altKey && !metaKey;
 
 /** False: the key isn't one of the canvas. */
 function runKey(canvas: CanvasWorkspace, event: KeyboardEvent): boolean {
