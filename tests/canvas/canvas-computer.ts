@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { createCanvasWorkspace, type WorkspaceSetup } from '../../pages/canvas/workspace/create-workspace.ts';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
-import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
+import { type ApiClient, createApiClient } from '../../pages/core/api/client/create-client.ts';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
 import type { BusinessMode } from '../../pages/core/base/business-mode.ts';
 import { memoryStorage } from '../../pages/core/tasks/store/memory-storage.fixture.ts';
@@ -16,6 +16,14 @@ const upload = async (_client: unknown, file: File) => ({
 
 /** How often a card is looked at. */
 const glance = 5;
+
+/** Asks the service without a connection, for tests with very many requests. */
+export async function directClient(service: Service): Promise<ApiClient> {
+  await signedInClient(service);
+  const accessToken = service.state.records.sessions.at(-1)?.token ?? '';
+  const fetch = (...request: ConstructorParameters<typeof Request>) => service.answer(new Request(...request));
+  return createApiClient({ accessToken, network: { fetch } });
+}
 
 /** A computer whose page store outlives the program, and a canvas on it. Workspace and service are the real ones. */
 export async function canvasComputer(service: Service, outputDir = () => '', signedIn?: ApiClient) {

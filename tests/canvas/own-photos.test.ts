@@ -1,11 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { nodeDocumentText } from '../../pages/canvas/document/node-reading.ts';
 import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
-import { type ApiClient, createApiClient } from '../../pages/core/api/client/create-client.ts';
+import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
-import { signedInClient } from '../service-client/signed-in-client.ts';
-import { type CanvasComputer, canvasComputer, cardOf, generate, noticeOf } from './canvas-computer.ts';
+import { type CanvasComputer, canvasComputer, cardOf, directClient, generate, noticeOf } from './canvas-computer.ts';
 import { stoppedClock as clock, type Loss, slowLine } from './slow-line.ts';
 import { fileNamed } from './uploads-on-call.ts';
 
@@ -32,10 +31,7 @@ beforeAll(async () => {
   service.state.taskMs = 0;
   service.state.account(1001).video = 1_000_000_000;
   service.state.account(1001).image = 1_000_000_000;
-  await signedInClient(service);
-  const accessToken = service.state.records.sessions.at(-1)?.token ?? '';
-  const fetch = (...request: ConstructorParameters<typeof Request>) => service.answer(new Request(...request));
-  client = createApiClient({ accessToken, network: { fetch } });
+  client = await directClient(service);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
 });
 afterAll(async () => {

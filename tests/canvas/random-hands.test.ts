@@ -1,24 +1,39 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
+import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
 import { type Service, startService } from '../../service/service.ts';
-import { canvasComputer, generate } from './canvas-computer.ts';
+import { type CanvasComputer, canvasComputer, directClient, generate } from './canvas-computer.ts';
 import { stoppedClock as clock, slowLine } from './slow-line.ts';
 import { fileNamed, uploadsOnCall } from './uploads-on-call.ts';
 
 let service: Service;
+let client: ApiClient;
 
 beforeAll(async () => {
   service = await startService();
+  service.state.taskMs = 0;
+  service.state.account(1001).video = 1_000_000_000;
+  service.state.account(1001).image = 1_000_000_000;
+  client = await directClient(service);
+  // No card can be deleted.
+  service.faults.order({ path: '/nodes/', method: 'DELETE', kind: 'refuse', status: 500, body: {}, times: 1e9 });
 });
 afterAll(async () => {
   vi.useRealTimers();
   await service.stop();
 });
 
-test('whatever is done before and after 生成, it pays for what the board showed at the press', async () => {
-  service.state.taskMs = 0;
-  const computer = await canvasComputer(service);
+async function newSeller(): Promise<CanvasComputer> {
+  vi.useRealTimers();
+  // Those of earlier ones would slow him down.
+  const { canvases, tasks, charges } = service.state.records;
+  for (const list of [canvases, tasks, charges]) list?.splice(0);
+  return canvasComputer(service, undefined, client);
+}
+
+async function pressAndWorkOn(seed: number): Promise<void> {
+  const computer = await newSeller();
   const earlier = await computer.open();
   const add = async (type: 'markdown' | 'image') => (await earlier.addNode(type, { x: 0, y: 0 }))?.id ?? '';
   const texts = [await add('markdown'), await add('markdown')];
@@ -32,7 +47,7 @@ test('whatever is done before and after 生成, it pays for what the board showe
   const uploads = uploadsOnCall();
   const canvas = await line.open(computer.open(line.client, { upload: uploads.upload, clock }));
 
-  const random = numbersOf(46);
+  const random = numbersOf(seed);
   const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
   /** What the seller has put into the cards, by their ids, and which of them feed the picture. */
   const contents = new Map([...texts.map((id) => [id, '']), ...photos.map((id) => [id, '0.png'])] as [
@@ -40,7 +55,14 @@ test('whatever is done before and after 生成, it pays for what the board showe
     string,
   ][]);
   let feeding: readonly string[] = [];
-  const undoable: (readonly string[])[] = [];
+  let undoable: (readonly string[])[] = [];
+  let redoable: (readonly string[])[] = [];
+  function takeSnapshot(): void {
+    canvas.takeUndoSnapshot();
+    undoable = [...undoable, feeding].slice(-50);
+    redoable = [];
+  }
+  let deletions = 0;
   const uploading = new Set<string>();
   const shown = new Map<string, string[]>();
   let step = 0;
@@ -66,8 +88,7 @@ test('whatever is done before and after 生成, it pays for what the board showe
       const edge = canvas.document.getState().edges.find(({ source_node_id: id }) => id === card);
       // A line that is still being drawn or taken away can't be clicked.
       if (Boolean(edge) !== feeding.includes(card)) return;
-      canvas.takeUndoSnapshot();
-      undoable.push(feeding);
+      takeSnapshot();
       feeding = edge ? feeding.filter((id) => id !== card) : [...feeding, card];
       void (edge ? canvas.removeEdge(edge.id) : canvas.addEdge(card, picture));
     },
@@ -76,10 +97,27 @@ test('whatever is done before and after 生成, it pays for what the board showe
       void canvas.savePrompts();
     },
     undo() {
-      feeding = undoable.pop() ?? feeding;
+      const before = undoable.pop();
+      if (before) redoable.push(feeding);
+      feeding = before ?? feeding;
       void canvas.undoCanvas();
     },
+    redo() {
+      const after = redoable.pop();
+      if (after) undoable.push(feeding);
+      feeding = after ?? feeding;
+      void canvas.redoCanvas();
+    },
+    deleteInVain() {
+      takeSnapshot();
+      deletions += 1;
+      void canvas.removeNode(oneOf([...texts, ...photos, picture])).then(() => {
+        deletions -= 1;
+      });
+    },
     run() {
+      // Whoever has just deleted one of the cards has to press again.
+      if (deletions > 0) return;
       const { nodeById, submittingNodeIds } = canvas.document.getState();
       const isBusy = submittingNodeIds.has(picture) || Boolean(nodeById.get(picture)?.active_run);
       const fed = feeding.map((id) => contents.get(id) ?? '').filter((content) => content !== '');
@@ -101,17 +139,17 @@ test('whatever is done before and after 生成, it pays for what the board showe
     const pictures = (references as (string | null)[]).flatMap((address) => address?.split('/').at(-1) ?? []);
     return [press, [...written, ...pictures].toSorted()];
   });
-  expect(new Map(paid)).toEqual(shown);
+  expect(new Map(paid), `Seller ${seed}`).toEqual(shown);
+}
+
+test('whatever is done before and after 生成, it pays for what the board showed at the press', async () => {
+  for (let seed = 1; seed <= 5; seed += 1) await pressAndWorkOn(seed);
 });
 
 const scriptNames = /脚本\d+。/g;
 
-test('whatever is done while scripts come onto the board, none is lost, no film is made from two, and each keeps the seller’s own photos', async () => {
-  vi.useRealTimers();
-  service.state.taskMs = 0;
-  service.state.account(1001).video = 1_000_000;
-  service.state.records.charges.length = 0;
-  const computer = await canvasComputer(service);
+async function applyScripts(seed: number): Promise<void> {
+  const computer = await newSeller();
   const earlier = await computer.open();
   const [plain, cut] = [
     await earlier.addNode('video', { x: 0, y: 0 }),
@@ -124,7 +162,7 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
   const line = slowLine(computer.client);
   const restart = () => line.open(computer.restart(line.client, { clock }));
   let canvas = await restart();
-  const random = numbersOf(28);
+  const random = numbersOf(seed);
   const oneOf = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
   const cards = () => canvas.document.getState().nodes;
   const oneFilm = () => oneOf(cards().filter(({ type }) => type === 'video')).id;
@@ -197,6 +235,11 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
     undo: () => void takeBack(canvas.undoCanvas),
     redo: () => void takeBack(canvas.redoCanvas),
     write: () => void canvas.insertNode('markdown'),
+    deleteInVain: () => void canvas.removeNode(oneOf(cards()).id),
+    pickModel() {
+      canvas.screen.setState({ modelPicker: { nodeId: oneFilm(), x: 0, y: 0 } });
+      void canvas.pickNodeModel(oneOf(['video_google_omni', 'video_minimax_h3']));
+    },
     async restart() {
       canvas = await restart();
     },
@@ -212,9 +255,12 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
   const prompts = computer
     .charges()
     .map(({ taskId }) => String(service.state.records.tasks.find(({ id }) => id === taskId)?.body.prompt));
-  expect(prompts.filter((prompt) => Number(prompt.match(scriptNames)?.length) > 1)).toEqual([]);
+  expect(
+    prompts.filter((prompt) => Number(prompt.match(scriptNames)?.length) > 1),
+    `Seller ${seed}`,
+  ).toEqual([]);
   expect(prompts.length).toBeLessThanOrEqual(presses);
-  expect(dropped).toEqual([]);
+  expect(dropped, `Seller ${seed}`).toEqual([]);
   // What has no card stands in the next one.
   canvas = await restart();
   void canvas.insertNode('markdown');
@@ -222,7 +268,14 @@ test('whatever is done while scripts come onto the board, none is lost, no film 
   const texts = cards()
     .filter(({ title }) => !title.endsWith('副本'))
     .map(({ id, current_payload: payload }) => `${payload?.text}${canvas.unsavedText(id)?.text}`);
-  expect(scripts.filter((script) => !texts.join().includes(script))).toEqual([]);
+  expect(
+    scripts.filter((script) => !texts.join().includes(script)),
+    `Seller ${seed}`,
+  ).toEqual([]);
   const isGone = ([words, film]: [string, string]) => canvas.nodeOf(film) && !canvas.nodePrompt(film).includes(words);
-  expect([...instructions].filter(isGone)).toEqual([]);
+  expect([...instructions].filter(isGone), `Seller ${seed}`).toEqual([]);
+}
+
+test('whatever is done while scripts come onto the board, none is lost, no film is made from two, and each keeps the seller’s own photos', async () => {
+  for (let seed = 1; seed <= 5; seed += 1) await applyScripts(seed);
 });
