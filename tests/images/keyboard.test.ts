@@ -29,3 +29,20 @@ test('a seller gets from the navigation to a saved picture by keyboard alone', a
   await program.closeWindow();
   await service.stop();
 });
+
+test('a seller who writes on after a click on 立即生成图片 has ordered once', async () => {
+  const service = await startService();
+  service.state.taskMs = 500;
+  const program = await launchProgram({ service });
+  const images = new ImagePage(program);
+  await images.open();
+  await images.fill({ model: 'Ombrix2.0', count: 1 });
+  for (const ordered of [1, 2]) {
+    await images.generate();
+    await expect.poll(() => images.files().length).toBe(ordered);
+    await images.page.keyboard.type(' hongse fanbuxie ');
+  }
+  expect(service.state.records.charges).toHaveLength(2);
+  await program.closeWindow();
+  await service.stop();
+});
