@@ -23,6 +23,7 @@ test.each<[string, Step[]]>([
       ['图2放在图1上', 'bc'],
     ],
   ],
+  ['words go with the photo, up to the next number', [...exchanged, ['图2上', 'bc', 'warns']]],
   ['another number is added', [...exchanged, ['图3旁边，图1放在图2上', 'bcd', 'warns']]],
   [
     'the last photo is exchanged',

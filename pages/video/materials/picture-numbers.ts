@@ -7,8 +7,9 @@ type Numbers = Readonly<Record<string, number>>;
 /** A place that names a picture by its number, such as 图1. */
 interface Mention {
   number: number;
-  start: number;
-  end: number;
+  /** The text up to its end, and from its beginning on: one of them outlasts any change elsewhere. */
+  before: string;
+  after: string;
   /** What the pictures were called when it was written. */
   numbers: Numbers;
 }
@@ -49,34 +50,18 @@ export function namesOthers({ mentions, first }: Known, ids: readonly string[]):
   );
 }
 
-function mentionsIn(text: string, before: Known, numbers: Numbers): Mention[] {
+function mentionsIn(text: string, { mentions }: Known, numbers: Numbers): Mention[] {
   const found = [...text.matchAll(/图片?\s*([\d０-９]+)/g)].map(({ 0: { length }, 1: digits = '', index }) => ({
     number: Number(digits.normalize('NFKC')),
-    start: index,
-    end: index + length,
+    before: text.slice(0, index + length),
+    after: text.slice(index),
   }));
   // Other words around the same numbers leave them as old as they are.
   const isSame =
-    found.length === before.mentions.length &&
-    found.every(({ number }, place) => number === before.mentions[place]?.number);
-  const [from, until] = changedPart(before.text, text);
-  const grown = text.length - before.text.length;
-  const old = ({ number, start, end }: Omit<Mention, 'numbers'>) => {
-    const place = end <= from ? start : start >= until ? start - grown : -1;
-    return before.mentions.find((mention) => mention.start === place && mention.number === number);
-  };
-  return found.map((mention, place) => ({
-    ...mention,
-    numbers: (isSame ? before.mentions[place] : old(mention))?.numbers ?? numbers,
-  }));
-}
-
-/** Where the new text begins to differ from the old one, and from where on it is the same again. */
-function changedPart(old: string, text: string): [from: number, until: number] {
-  const most = Math.min(old.length, text.length);
-  let from = 0;
-  while (from < most && old[from] === text[from]) from++;
-  let same = 0;
-  while (same < most - from && old.at(-1 - same) === text.at(-1 - same)) same++;
-  return [from, text.length - same];
+    found.length === mentions.length && found.every(({ number }, place) => number === mentions[place]?.number);
+  return found.map((mention, place) => {
+    const { before, after } = mention;
+    const earlier = isSame ? mentions[place] : mentions.find((one) => one.before === before || one.after === after);
+    return { ...mention, numbers: earlier?.numbers ?? numbers };
+  });
 }
