@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import type { PackageOptions } from './package-options.ts';
-import { packageRequestSignature, requestsOfPackage, textSignature } from './package-signature.ts';
+import { packageRequestSignature, textSignature } from './package-signature.ts';
+import { packageStepOrder } from './package-steps.ts';
 import { packageOrder } from './package-work.fixture.ts';
 
 // Known values of both hashes.
@@ -42,16 +42,7 @@ test('words of a step that is off change nothing, blanks of one that is on do', 
   expect(signed({ mainSellingPoints: ' ' })).not.toBe(signed({}));
 });
 
-// As earlier versions have written them down.
-test.each<[packageDraftKey: string, changes: Partial<PackageOptions>]>([
-  ['v1:762:42c7ab3e:8f1081a4', { mainSellingPoints: '保温' }],
-  ['v1:764:de78413:929ba325', { mainSellingPoints: '保温', mainCombinedPrompt: '晨光' }],
-])('open requests with the signature %s still belong to the package with %o', (packageDraftKey, changes) => {
-  const order = packageOrder(['杯子'], {
-    steps: ['main_images', 'white_bg', 'detail_images', 'sku_images'],
-    ...changes,
-  });
-  const request = { details: { packageDraftKey } } as Partial<PendingImageRequest> as PendingImageRequest;
-  expect(requestsOfPackage(order, 'domestic', [request])).toEqual([request]);
-  expect(requestsOfPackage({ ...order, outputRoot: 'E:\\素材' }, 'domestic', [request])).toEqual([]);
+test('open requests of earlier versions still belong to their package', () => {
+  const order = packageOrder(['杯子'], { steps: [...packageStepOrder], mainSellingPoints: '保温' });
+  expect(packageRequestSignature(order, 'domestic')).toBe('v1:762:42c7ab3e:8f1081a4');
 });

@@ -5,23 +5,13 @@ import type { PackageStep } from './package-steps.ts';
 
 const fileFields = ({ name, size, lastModified, type }: File) => ({ file: name, size, modified: lastModified, type });
 
-/** Stands for everything that a package is made of. Requests carry it, so that the same package can't start twice. */
-export const packageRequestSignature = (order: PackageOrder, businessMode: BusinessMode): string =>
-  signatureOf({ ...order, options: withSentWords(order.options) }, businessMode);
-
-/** Those of this very package. Earlier versions have signed the words of all modes. */
-export function requestsOfPackage(
-  order: PackageOrder,
-  businessMode: BusinessMode,
-  requests: readonly PendingImageRequest[],
-): PendingImageRequest[] {
-  const signatures = [packageRequestSignature(order, businessMode), signatureOf(order, businessMode)];
-  return requests.filter(({ details }) => signatures.includes(details?.packageDraftKey ?? ''));
-}
-
-/** Records of earlier versions carry it, too: order and names of the fields stay as they are. */
-function signatureOf(order: PackageOrder, businessMode: BusinessMode): string {
-  const { options, products, references, outputRoot } = order;
+/**
+ * Stands for everything that a package is made of. Requests carry it, so that the same package can't start twice. Records
+ * of earlier versions carry it too: order and names of the fields stay as they are.
+ */
+export function packageRequestSignature(order: PackageOrder, businessMode: BusinessMode): string {
+  const { products, references, outputRoot } = order;
+  const options = withSentWords(order.options);
   const steps = enabledSteps(options);
   const whenEnabled = (step: PackageStep, fields: object) =>
     steps.includes(step) ? { resolution: options.resolutions[step], ...fields } : null;
@@ -56,6 +46,16 @@ function signatureOf(order: PackageOrder, businessMode: BusinessMode): string {
       }),
     }),
   );
+}
+
+/** Those of this very package. */
+export function requestsOfPackage(
+  order: PackageOrder,
+  businessMode: BusinessMode,
+  requests: readonly PendingImageRequest[],
+): PendingImageRequest[] {
+  const signature = packageRequestSignature(order, businessMode);
+  return requests.filter(({ details }) => details?.packageDraftKey === signature);
 }
 
 /** The length of the text and two hashes of it. */

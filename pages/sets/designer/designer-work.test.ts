@@ -94,36 +94,21 @@ test('an open request is known by its prompt, also where that was sent as it was
   expect(['放在@图片2 旁边', '放在@图片3 旁边', '放在窗边'].map(blockerWith)).toEqual([sameSet, sameSet, '']);
 });
 
-test.each([
-  ['image_gpt_2_5', '97a4ad6dd23fb5fe'],
-  ['image_nanoBanana2_1', '700987ebaece508b'],
-  ['image_ombrix2_5', 'd34ff1033070078f'],
-])('a format that %s doesn’t take makes no other set', async (model, ofEarlierVersion) => {
-  const { page, work } = await order(model, 1);
-  page.answers.query = (id) => taskReply(id, 'running');
-  page.answers.submitOlder = () => Promise.reject(transportError('network_error'));
-  void work.startSetGeneration();
-  await page.pass(60);
-  work.changeSetModel('image_nanoBanana2');
-  work.changeChoice({ format: 'png' });
-  expect(blockerOf(work)).toBe('');
-  work.changeSetModel(model);
-  const sameSet = '这份套图任务正在处理，结果会自动更新';
-  expect(blockerOf(work)).toBe(sameSet);
-
-  // Earlier versions have counted it: what they have left open is known all the same.
-  const state = work.view.getState();
-  const pending = state.perImageWorkflow.pending.map((request) => ({
-    ...request,
-    details: { ...request.details, generationDraftKey: ofEarlierVersion },
-  }));
-  const left = {
-    ...state,
-    perImageWorkflow: { ...state.perImageWorkflow, pending },
-    openDrafts: state.openDrafts.map(() => ofEarlierVersion),
-  };
-  expect(generationBlocker(left, setDraftKey(left, work.ownerKey))).toBe(sameSet);
-});
+test.each(['image_gpt_2_5', 'image_nanoBanana2_1', 'image_ombrix2_5'])(
+  'a format that %s doesn’t take makes no other set',
+  async (model) => {
+    const { page, work } = await order(model, 1);
+    page.answers.query = (id) => taskReply(id, 'running');
+    page.answers.submitOlder = () => Promise.reject(transportError('network_error'));
+    void work.startSetGeneration();
+    await page.pass(60);
+    work.changeSetModel('image_nanoBanana2');
+    work.changeChoice({ format: 'png' });
+    expect(blockerOf(work)).toBe('');
+    work.changeSetModel(model);
+    expect(blockerOf(work)).toBe('这份套图任务正在处理，结果会自动更新');
+  },
+);
 
 test('only the analysis knows no sets of five pictures', async () => {
   const { work } = await order('image_gpt', 5);

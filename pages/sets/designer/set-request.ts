@@ -61,21 +61,12 @@ export function openRequest(state: DesignerState, kind: SetRequestShape['kind'])
 /** Nobody can ask the service for it. */
 export const isLost = (record: EcommerceSetPendingTask): boolean => parkedTaskAction(record) === 'release';
 
-/** Ties the requests of a set to all that the seller has put together for it. Every image carries it. */
-export function setDraftKey(state: DesignerState, ownerKey: string): string {
-  if (takesFormat(state.model) || state.format === firstChoices.format) return keyOf(state, ownerKey);
-  // Earlier versions have counted a format that isn't sent: what they have left open is known by it.
-  const { openDrafts, unsavedDrafts, perImageWorkflow } = state;
-  const open = [
-    ...openDrafts,
-    ...unsavedDrafts,
-    ...perImageWorkflow.pending.map(({ details }) => details?.generationDraftKey),
-  ];
-  const earlier = keyOf(state, ownerKey);
-  return open.includes(earlier) ? earlier : keyOf({ ...state, format: firstChoices.format }, ownerKey);
-}
-
-function keyOf(state: DesignerState, ownerKey: string): string {
+/**
+ * Ties the requests of a set to all that the seller has put together for it. Every image carries it. A format that the model
+ * doesn't take makes no other set.
+ */
+export function setDraftKey(shown: DesignerState, ownerKey: string): string {
+  const state = takesFormat(shown.model) ? shown : { ...shown, format: firstChoices.format };
   const { photos: _photos, ...shape } = requestShape(state, 'generation');
   const { mode, count, model, ratio, resolution, format, ...others }: SetChoices = state;
   const materials = state.materials.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
