@@ -36,6 +36,16 @@ test.each<[modes: Partial<PackageOptions>, sent: (keyof typeof words)[]]>([
   expect(isOther.map(([name]) => name)).toEqual(sent);
 });
 
+test('how pictures are followed makes another package only where there are some', () => {
+  const signed = (skuReferenceMode: string, references: File[]) => {
+    const order = packageOrder(['杯子'], { steps: ['sku_images'], skuReferenceMode });
+    return packageRequestSignature({ ...order, references }, 'domestic');
+  };
+  const lamp = new File(['光影'], '光影.jpg');
+  expect(signed('lighting', [])).toBe(signed('auto', []));
+  expect(signed('lighting', [lamp])).not.toBe(signed('auto', [lamp]));
+});
+
 test('words of a step that is off change nothing, blanks of one that is on do', () => {
   const signed = (changes: object) => packageRequestSignature(packageOrder(['杯子'], changes), 'domestic');
   expect(signed({ whiteProductType: '杯子' })).toBe(signed({}));

@@ -1,6 +1,13 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
-import { effectiveSkuSizes, enabledSteps, type PackageOrder, productNameOf, withSentWords } from './package-options.ts';
+import {
+  effectiveSkuSizes,
+  enabledSteps,
+  firstPackageOptions,
+  type PackageOrder,
+  productNameOf,
+  withSentWords,
+} from './package-options.ts';
 import type { PackageStep } from './package-steps.ts';
 
 const fileFields = ({ name, size, lastModified, type }: File) => ({ file: name, size, modified: lastModified, type });
@@ -40,7 +47,8 @@ export function packageRequestSignature(order: PackageOrder, businessMode: Busin
       sku: whenEnabled('sku_images', {
         effectiveSkuQuantities: effectiveSkuSizes(options),
         skuTemplateId: options.skuStyle,
-        skuReferenceMode: options.skuReferenceMode,
+        // Without them the choice is closed.
+        skuReferenceMode: references.length > 0 ? options.skuReferenceMode : firstPackageOptions.skuReferenceMode,
         skuAspectRatio: options.ratios.sku_images,
         references: references.map(fileFields),
       }),
