@@ -314,13 +314,17 @@ test('a request that never reached the service ends after a while, and is asked 
   expect(stored()).toMatchObject({ taskId: 't1', status: '已完成', message: '已自动保存 1 张图片' });
 });
 
-test('results that are not named yet are waited for, twenty minutes from the first word that they are made', async () => {
+test('results that are not named yet are waited for, however late they come', async () => {
   writeGenerationTasks([task({ taskId: 't1' })]);
-  const sweepAfter = startsWith(service({}, { status: 2 }));
+  const client = service({}, { status: 2 });
+  const sweepAfter = startsWith(client);
   const said = [];
-  for (const minutes of [0, 10, 9, 1]) said.push(await sweepAfter(minutes));
-  expect(said).toEqual(['等待恢复', '等待恢复', '等待恢复', '生成失败']);
-  expect(stored()?.message).toBe('服务端已完成，但未返回结果链接');
+  for (const minutes of [0, 10, 600]) said.push(await sweepAfter(minutes));
+  expect(said).toEqual(['等待恢复', '等待恢复', '等待恢复']);
+  client.queryTask.mockResolvedValue({ status: 2, result_urls: results });
+  await sweepAfter(1);
+  await untilTried();
+  expect(stored()?.status).toBe('已完成');
 });
 
 test.each<[what: string, lookup: Partial<LegacyLookupResult>, status: string]>([

@@ -16,7 +16,6 @@ import { normalizeStoredTaskForRecovery } from '../saving/stored-task-spec.ts';
 import { isUnsaved, lostSince, notFoundSince } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { queryStoredTask, taskModelFromRecord } from '../task-route.ts';
-import { stateOfLateResults } from './late-results.ts';
 import {
   isLeftBehind,
   isLegacyRecoveryCandidate,
@@ -225,10 +224,7 @@ export function createLegacySweep(
       });
       return true;
     }
-    const late = stateOfLateResults(task, reply, now());
-    if (late) {
-      tasks.patchGenerationTask(id, { ...late, generationSubmissionState: undefined });
-    } else if (hasFailed) {
+    if (hasFailed) {
       tasks.patchGenerationTask(id, {
         ...knownPoints(reply),
         generationSubmissionState: undefined,

@@ -3,6 +3,7 @@ import type { LegacyLookupResult } from '../../api/request-lookup/lookup.ts';
 import { beginAccountScope } from '../../base/account-scope.ts';
 import type { Fields } from '../../base/read-first.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
+import { isAt } from '../../base/task-states.ts';
 import type { Clock } from '../clock.ts';
 import { movedClock } from '../moved-clock.fixture.ts';
 import { numbersOf } from '../numbers.fixture.ts';
@@ -13,7 +14,7 @@ import { savingHost } from '../saving/saving-host.fixture.ts';
 import { runningSaves } from '../saving/saving-turns.ts';
 import { pageStore } from '../store/memory-storage.fixture.ts';
 import { isTaskRunning } from '../store/task-records.ts';
-import { createTaskStore } from '../store/task-store.ts';
+import { createTaskStore, type TaskStore } from '../store/task-store.ts';
 import type { TaskParts } from '../task-parts.ts';
 import { createLegacySweep } from './legacy-sweep.ts';
 import { newOlderTask, resumeOlderTask } from './older-task.ts';
@@ -24,8 +25,8 @@ const patience = imageTaskPollOptions({ intervalMs: 60_000 });
 const pictureOf = (taskId: string) => `https://img.example/${taskId}.png`;
 
 /**
- * Orders pictures of an older model with a bad connection, a full computer and many days off, has to sign in anew, and the
- * program dies every time. The same seed brings the same misfortunes.
+ * Orders pictures of an older model with a bad connection, a wrong clock, a full computer and many days off, has to sign in
+ * anew, and the program dies every time. The same seed brings the same misfortunes.
  */
 export function unluckySeller(seed: number) {
   const random = numbersOf(seed);
@@ -34,6 +35,8 @@ export function unluckySeller(seed: number) {
   /** Requests in the order in which they came to the service. */
   const arrived: string[] = [];
   const refused = new Set<string>();
+  /** They have left, and the seller reads that they haven't. */
+  const denied: string[] = [];
   const paid = new Map<string, { taskId: string; takenAt: number; readyAt: number; namedAt: number }>();
   let time = Date.parse('2025-03-10T08:00:00.000Z');
   let orderCount = 0;
@@ -41,12 +44,13 @@ export function unluckySeller(seed: number) {
   const goesWrong = (share: number) => random() < share && !isLucky;
 
   /** Service and computer. Whatever they do takes a while, and the program may be dead by then. */
-  function surroundings(clock: Clock) {
+  function surroundings(clock: Clock, tasks: TaskStore) {
     const takeTime = () => clock.pause(1 + random() * 3_000);
     const api = {
       async submitGeneration({ client_request_id: request }: Fields, onBody?: OnBody) {
         const id = String(request);
         await onBody?.({});
+        if (tasks.loadGenerationTasks().some((task) => task.id === id && isAt(task, 'failed'))) denied.push(id);
         await takeTime();
         if (goesWrong(0.1)) throw transportError('network_error');
         arrived.push(id);
@@ -58,7 +62,8 @@ export function unluckySeller(seed: number) {
         const isSlow = goesWrong(0.1);
         const takenAt = clock.now() + (isSlow ? random() * 900_000 : 0);
         const readyAt = takenAt + random() * 900_000;
-        paid.set(id, { taskId, takenAt, readyAt, namedAt: readyAt + (goesWrong(0.2) ? random() * 900_000 : 0) });
+        const lateMs = goesWrong(0.2) ? random() ** 2 * 86_400_000 : 0;
+        paid.set(id, { taskId, takenAt, readyAt, namedAt: readyAt + lateMs });
         await takeTime();
         if (isSlow || goesWrong(0.3)) throw new ApiRequestError(502, {}, '');
         return { task_id: taskId, status: 'processing' };
@@ -76,7 +81,8 @@ export function unluckySeller(seed: number) {
         if (goesWrong(0.3)) throw transportError('network_error');
         const task = [...paid.values()].find((one) => one.taskId === taskId);
         if (task && task.readyAt <= clock.now()) {
-          return { status: 'completed', result_urls: task.namedAt <= clock.now() ? [pictureOf(taskId)] : [] };
+          const isNamed = isLucky || task.namedAt <= clock.now();
+          return { status: 'completed', result_urls: isNamed ? [pictureOf(taskId)] : [] };
         }
         return { status: goesWrong(0.2) ? 'awaiting_manual_review' : 'processing' };
       },
@@ -94,19 +100,25 @@ export function unluckySeller(seed: number) {
 
   const own = { businessMode: 'domestic', page: 'multi_image', workspace: '图片生成', outputDir: 'D:\\out' } as const;
 
-  function newRequest() {
+  function newRequest({ now, pause }: Clock) {
     orderCount += 1;
     const id = `domestic-multi-image-1766635506007-${String(orderCount).padStart(8, '0')}`;
-    const now = new Date(time).toISOString();
-    const task = newOlderTask({ ...own, id, resultIndex: 0, createdAt: now, updatedAt: now });
-    return { task, body: { client_request_id: id, model: 'image_gpt', prompt: '红帆布鞋'.repeat(50) }, patience };
+    const createdAt = new Date(now()).toISOString();
+    const task = newOlderTask({ ...own, id, resultIndex: 0, createdAt, updatedAt: createdAt });
+    const body = async () => {
+      await pause(random() * 60_000);
+      return { client_request_id: id, model: 'image_gpt', prompt: '红帆布鞋'.repeat(50) };
+    };
+    return { task, body, patience };
   }
 
   /** From a start of the program to its sudden end. */
   async function live(steps: number, pictures: number): Promise<void> {
-    const { clock, skip } = movedClock(time);
-    const { api, save } = surroundings(clock);
+    const { clock: service, skip } = movedClock(time);
+    let aheadMs = goesWrong(0.3) ? random() * 30_000_000 : 0;
+    const clock = { ...service, now: () => service.now() + aheadMs };
     const tasks = createTaskStore({ storage, now: clock.now, announce: () => undefined });
+    const { api, save } = surroundings(service, tasks);
     const parts = { tasks, clock, save, keepPreviews: () => undefined, announceQuotaChange: () => undefined };
     if (goesWrong(0.5)) storage.room = [...storage.texts.values()].join('').length + random() * 3_000;
     const signIn = () => {
@@ -118,22 +130,24 @@ export function unluckySeller(seed: number) {
     };
     signIn();
     const others = Array.from({ length: 40 }, () => ({
-      ...newRequest().task,
+      ...newRequest(clock).task,
       status: '已完成' as const,
       generationSubmissionState: undefined,
     }));
     tasks.upsertGenerationTasks(others);
-    void runOlderTasks(api, Array.from({ length: pictures }, newRequest), {}, parts).catch(() => undefined);
+    const requests = Array.from({ length: pictures }, () => newRequest(clock));
+    void runOlderTasks(api, requests, { atOnce: Math.ceil(random() * 3) }, parts).catch(() => undefined);
     for (let step = 0; step < steps; step += 1) {
       await settled();
       skip();
       // Another computer had taken the account over.
       if (goesWrong(0.05)) signIn();
+      if (goesWrong(0.1)) aheadMs = 0;
     }
     await settled();
     await die();
     storage.room = 5_000_000;
-    time = clock.now();
+    time = service.now();
   }
 
   return {
@@ -149,6 +163,7 @@ export function unluckySeller(seed: number) {
       return {
         lost: [...paid.values()].filter(({ taskId }) => !folder.has(pictureOf(taskId))),
         sentAgain: arrived.filter((id, place) => arrived.indexOf(id) !== place),
+        denied,
       };
     },
   };
