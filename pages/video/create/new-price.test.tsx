@@ -130,3 +130,16 @@ test('a model that the service has withdrawn since is closed by the press', asyn
   await expect.element(button).toBeEnabled();
   expect(ordered).toEqual([]);
 });
+
+test('a model that only one reply has lacked can be read again on the spot', async () => {
+  const { apiClient, offer } = await openPage();
+  const { model } = offer;
+  offer.model = {};
+  apiClient.getGenerationV2Capabilities = async () => ({ models: [] }) as never;
+  await button.click();
+  await expect.element(button).toBeDisabled();
+  offer.model = model;
+  await page.getByRole('button', { name: '重新加载' }).click();
+  await expect.element(button).toBeEnabled();
+  await expect.element(page.getByText('暂不可用')).not.toBeInTheDocument();
+});

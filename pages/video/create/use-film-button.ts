@@ -33,7 +33,10 @@ const offerText = (model: VideoModel, draft: VideoDraft) =>
 /** Nothing leaves before every material has arrived, and one press makes one request. */
 export function useFilmButton(
   { apiClient, session, businessMode, onTaskSettled }: FilmButtonInputs,
-  choices: Pick<FilmForm, 'draft' | 'outputDir'>,
+  choices: Pick<FilmForm, 'draft' | 'outputDir'> & {
+    /** Why the model can't be used: what a press has said of it ends when that changes. */
+    closed: string;
+  },
 ) {
   const isSending = useRef(false);
   /** What the button says while it works. */

@@ -8,7 +8,7 @@ import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
-import { Badge, Button, Message, Points, Select, Skeleton, TextArea, WorkPage } from '../../ui/index.ts';
+import { Badge, Button, LinkButton, Message, Points, Select, Skeleton, TextArea, WorkPage } from '../../ui/index.ts';
 import { materialsOf } from '../materials/material.ts';
 import { useNumberWarning } from '../materials/picture-numbers.ts';
 import { firstModel } from '../models/read-models.ts';
@@ -44,7 +44,8 @@ export function VideoCreation(props: VideoCreationProps) {
     model,
     draft,
   );
-  const { press, stage, uploading, notice, warningBefore } = useFilmButton(props, { draft, outputDir });
+  const closed = model?.disabledReason ?? '';
+  const { press, stage, uploading, notice, warningBefore } = useFilmButton(props, { draft, outputDir, closed });
   useScript(props, model, [draft, setDraft], (text) => notice.tell(text, false, { fields: ['draft'] }));
   const photos = model ? materialsFor(model, draft).filter(({ role }) => role === referenceRole('image')) : [];
   const numberWarning = useNumberWarning(draft.prompt, photos);
@@ -79,7 +80,13 @@ export function VideoCreation(props: VideoCreationProps) {
             <Select
               label="模型"
               note={model.pointsPerSecond !== null && <Points>{`${model.pointsPerSecond} 点/秒`}</Points>}
-              error={model.disabledReason}
+              error={
+                closed && (
+                  <>
+                    {closed} {!modelsFailure && <LinkButton onClick={reload}>重新加载</LinkButton>}
+                  </>
+                )
+              }
               value={model.id}
               options={models.map(({ id, label, disabledReason }) => ({
                 value: id,
@@ -126,7 +133,7 @@ export function VideoCreation(props: VideoCreationProps) {
             size="l"
             wide
             busy={stage}
-            disabled={model?.disabledReason !== ''}
+            disabled={!model || closed !== ''}
             onClick={() => press({ model, draft, outputDir, estimatedPoints: price.points }, readOffer)}
           >
             立即生成视频
