@@ -99,7 +99,7 @@ test('what is typed on a button of a dialog leaves its keys as they are', async 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
-test('what is typed on a button of a viewer leaves it the arrow keys', async () => {
+test('what is typed on a button of a viewer leaves it the arrow keys, and Tab its buttons', async () => {
   const move = vi.fn();
   render(
     <Layer>
@@ -109,8 +109,10 @@ test('what is typed on a button of a viewer leaves it the arrow keys', async () 
     </Layer>,
   );
   await button('下载').click();
-  await keyboard('a{ArrowRight}');
+  await keyboard('{Tab}{Enter}');
   expect(move).toHaveBeenCalledExactlyOnceWith(3);
+  await keyboard('a{ArrowLeft}');
+  expect(move).toHaveBeenLastCalledWith(1);
 });
 
 test('what is typed on a button presses nothing, and Tab goes on from there', async () => {

@@ -49,8 +49,8 @@ export function Viewer({
     if (event.key === 'ArrowRight') move(1);
   };
   // A letter that is typed on a button takes the focus from it, and then no arrow key would come here.
-  const onBlur = ({ currentTarget }: FocusEvent<HTMLElement>) => {
-    if (document.activeElement === document.body) currentTarget.focus();
+  const onBlur = ({ currentTarget, relatedTarget }: FocusEvent<HTMLElement>) => {
+    if (!relatedTarget && document.activeElement === document.body) currentTarget.focus();
   };
   return (
     <Modal label={label} light onClose={onClose} onKeyDown={onKeyDown} onBlur={onBlur} className={s.viewer}>
