@@ -24,8 +24,8 @@ type OrderDockProps = {
 /** What stands above the main button, which so keeps its place. */
 export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: OrderDockProps) {
   const { workflow, outputDir, said, button } = orders;
-  // The way past a locked button comes before the news of the request that locks it.
-  const wayOut = button.isLost && !said.hasFailed && button.sentText;
+  // The way past a locked button comes before the news of the requests that lock it.
+  const isOldNews = !said.hasFailed && said.about.some((id) => button.lostIds.includes(id));
   return (
     <>
       <PendingRequests
@@ -33,7 +33,7 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         busy={workflow.busy}
         onCancel={() => void workflow.cancelPending()}
       />
-      <WorkMessage message={publicText(wayOut || said.message || button.sentText)} hasFailed={said.hasFailed} />
+      <WorkMessage message={publicText((!isOldNews && said.message) || button.sentText)} hasFailed={said.hasFailed} />
       <Message bare tone="warning">
         {orders.warning}
       </Message>

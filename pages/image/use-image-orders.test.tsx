@@ -209,6 +209,9 @@ function DockPage() {
       <button type="button" onClick={() => orders.refuse('请先上传商品图')}>
         开始生成
       </button>
+      <button type="button" onClick={() => void orders.workflow.cancelPending()}>
+        取消
+      </button>
       <output>{orders.workflow.message}</output>
       <OrderDock orders={orders} />
     </>
@@ -228,6 +231,9 @@ test.each([
   const said = page.getByRole('status');
   await expect.element(said.first()).toHaveTextContent('暂未查到原请求');
   await expect.element(said.last()).toHaveTextContent(text);
+  // What speaks of something else is heard.
+  await page.getByRole('button', { name: '取消' }).click();
+  await expect.element(said.last()).toHaveTextContent('已发出的任务不能放弃，系统会继续查询结果');
   // A failure comes first.
   await page.getByRole('button', { name: '开始生成' }).click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('请先上传商品图');

@@ -118,9 +118,10 @@ export function useImageOrders(
     // What never left goes on, whatever has become of the others. Nothing new is made beside them.
     const sentText = isUnfinished ? '' : sentDraftText(pending, draftKey, task);
     const isOpen = isUnfinished || (!sentText && isTierOpen(capability, tier));
+    const sent = tasksOfDraft(pending, draftKey);
     /** For good, perhaps: then `sentText` says how the button is had all the same. */
-    const isLost = tasksOfDraft(pending, draftKey).every((request) => isLostForLong(request, Date.now()));
-    return { rest, isUnfinished, sentText, isOpen, isLost };
+    const isLost = sent.every((request) => isLostForLong(request, Date.now()));
+    return { rest, isUnfinished, sentText, isOpen, lostIds: isLost ? sent.map(({ id }) => id) : [] };
   }
 
   const changing =
@@ -132,7 +133,7 @@ export function useImageOrders(
 
   const isBusy = isSubmitting || workflow.busy;
   const standing = lastOrders.standing(order);
-  const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, isLost: false };
+  const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, lostIds: [] };
   const button = newer ? newerButton(newer) : olderButton;
 
   /** What the next press would order anew. */
