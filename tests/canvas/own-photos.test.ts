@@ -491,7 +491,9 @@ async function playSeller(seed: number): Promise<void> {
   const told = `${story.join('\n')}\n${noticeOf(canvas)}\n`;
   const has = (what: string) => story.slice(before).some((one) => one.endsWith(what));
   const hasChanged = has('meanwhile') || has('afterwards');
-  const isDisturbed = has('useOtherMarket') || has('is lost') || has('deleteInVain') || isRestarting;
+  // The other market may still be at work since before the press.
+  const isDisturbed =
+    story.some((one) => one.endsWith('useOtherMarket')) || has('is lost') || has('deleteInVain') || isRestarting;
   if (isTakenOut || hasDeleted) expect(paid(), told).toEqual([]);
   else if (paid().length > 0 || !(hasChanged || isDisturbed)) {
     expect(paid(), told).toEqual([[...fed, ...own].toSorted()]);

@@ -69,7 +69,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
   /** Fails when the seller has taken back what he pressed for: one of his own pictures, or the card. */
   function checkWanted(nodeId: string, setbackSince: SetbackSince, references: readonly Reference[]): void {
     ownPictures.checkKept(references);
-    // Undo had hidden it, and a reading of the canvas has shown it again.
+    // Undo had hidden it, and a reading of the canvas has shown it again. Or it couldn't be deleted.
     if (setbackSince('content', nodeId) === unsavedChange) throw new Error(unsavedChange);
   }
 
