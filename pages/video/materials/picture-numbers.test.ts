@@ -49,6 +49,13 @@ test.each<[string, Step[]]>([
     ],
   ],
   [
+    'the words count seconds',
+    [
+      ['每张图3秒', 'abcd'],
+      ['每张图3秒', 'acd'],
+    ],
+  ],
+  [
     'the photos came after the words',
     [
       ['图1放在图2上', ''],

@@ -14,6 +14,9 @@ interface Mention {
   numbers: Numbers;
 }
 
+/** Not where it counts, as in 每张图3秒. */
+const pictureName = /(?<![每张])图片?\s*([\d０-９]+)/g;
+
 interface Known {
   text: string;
   mentions: readonly Mention[];
@@ -51,7 +54,7 @@ export function namesOthers({ mentions, first }: Known, ids: readonly string[]):
 }
 
 function mentionsIn(text: string, { mentions }: Known, numbers: Numbers): Mention[] {
-  const found = [...text.matchAll(/图片?\s*([\d０-９]+)/g)].map(({ 0: { length }, 1: digits = '', index }) => ({
+  const found = [...text.matchAll(pictureName)].map(({ 0: { length }, 1: digits = '', index }) => ({
     number: Number(digits.normalize('NFKC')),
     before: text.slice(0, index + length),
     after: text.slice(index),
