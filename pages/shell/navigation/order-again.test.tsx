@@ -84,7 +84,7 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
     await choose('Ombrix3.5');
     await expect.element(warning).toBeVisible();
     // To 商品套图 no photo is the same any more: another button sends what was left.
-    await page.getByRole('button', { name: /^继续生成(未提交的图片)?$/ }).click();
+    await page.getByRole('button', { name: /^继续生成($|上次的 1 张)/ }).click();
     await expect.poll(() => shop.charges.length).toBe(4);
   },
 );
