@@ -1,7 +1,20 @@
 import { type ReactNode, useState } from 'react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { Button, Check, CloseButton, Dialog, Layer, Options, Segmented, Select, Switch, Viewer } from './index.ts';
+import {
+  Button,
+  Check,
+  CloseButton,
+  Dialog,
+  DropTarget,
+  Layer,
+  Options,
+  Picture,
+  Segmented,
+  Select,
+  Switch,
+  Viewer,
+} from './index.ts';
 import { render } from './render.fixture.ts';
 
 const { keyboard } = userEvent;
@@ -72,6 +85,16 @@ test('after a click on a paid button the space bar scrolls, and orders only wher
   expect(spend).toHaveBeenCalledTimes(3);
 });
 
+test('a click counts as one, also where the window never heard that Tab was let go', async () => {
+  render(<Order />);
+  await expect.element(button('生成')).toBeVisible();
+  await keyboard('{Tab>}');
+  await button('生成').click();
+  await keyboard(' ');
+  expect(spend).toHaveBeenCalledOnce();
+  await keyboard('{/Tab}');
+});
+
 test.each([
   ['the mouse', () => button('取消').click()],
   ['Escape', () => keyboard('{Escape}')],
@@ -131,6 +154,16 @@ test('what is typed on a button presses nothing, and Tab goes on from there', as
   expect(spend).not.toHaveBeenCalled();
 });
 
+test('what is typed where files are added opens no list of files', async () => {
+  const open = vi.fn();
+  render(<DropTarget title="商品图" onPress={open} onFiles={() => {}} />);
+  await expect.element(page.getByLabelText('商品图')).toBeVisible();
+  await keyboard('{Tab}Steel thermos ');
+  expect(open).not.toHaveBeenCalled();
+  await keyboard('{Shift>}{Tab}{/Shift}{Tab} ');
+  expect(open).toHaveBeenCalledOnce();
+});
+
 /** Each control, and what is chosen. */
 function Form() {
   const [count, setCount] = useState('1 张');
@@ -138,6 +171,7 @@ function Form() {
   const [packs, setPacks] = useState([2]);
   const [hasLogo, setLogo] = useState(true);
   const [saves, setSaves] = useState(true);
+  const [hasPose, setPose] = useState(false);
   return (
     <Low>
       <Select label="数量" value={count} options={['1 张', '4 张']} onChange={setCount} />
@@ -149,7 +183,8 @@ function Form() {
       <Switch checked={saves} onChange={setSaves}>
         自动保存
       </Switch>
-      <output>{[count, ratio, packs, hasLogo, saves].join()}</output>
+      <Picture alt="姿势" selected={hasPose} onOpen={() => setPose(!hasPose)} />
+      <output>{[count, ratio, packs, hasLogo, saves, hasPose].join()}</output>
     </Low>
   );
 }
@@ -169,6 +204,7 @@ test.each([
   ['of several', ' ', () => page.getByText('1', { exact: true }).click()],
   ['by a tick', ' ', () => page.getByText('水印').click()],
   ['by a switch', ' ', () => page.getByText('自动保存').click()],
+  ['among pictures', ' ', () => button('姿势').click()],
 ])('what the mouse has chosen %s is changed by "%s" only where Tab has led', async (_, keys, choose) => {
   render(<Form />);
   await expect.element(page.getByRole('status')).toBeVisible();

@@ -1,11 +1,11 @@
 const tick = 'input:is([type="checkbox"], [type="radio"])';
 
 /** Letters and digits mean nothing to these: whoever types them believes himself in a field. */
-const wordless = `button, summary, ${tick}`;
+const wordless = `button, summary, [type="file"], ${tick}`;
 
 /** What these keys leave alone after the mouse. An open list isn't meant: there an option has the focus. */
 const sparedAfterMouse: Record<string, string> = {
-  ' ': `[data-paid], select, ${tick}`,
+  ' ': `[data-paid], [aria-pressed], select, ${tick}`,
   ArrowUp: '[type="radio"]',
   ArrowDown: '[type="radio"]',
 };
@@ -18,6 +18,8 @@ let isTabDown = false;
 const groupOf = (control: Element): Element => control.closest('[role="radiogroup"]') ?? control;
 
 function press({ target }: PointerEvent) {
+  // Another window may have heard that it was let go.
+  isTabDown = false;
   const place = target as Element;
   const control = place.closest('button, select, input') ?? place.closest('label')?.control;
   if (control) pressed.add(groupOf(control));
