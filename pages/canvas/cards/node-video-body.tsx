@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { type SyntheticEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Icon } from '../../ui/index.ts';
 import s from './node-card.module.css';
 import { type MediaSources, NodeMediaFallback } from './node-media-fallback.tsx';
@@ -16,17 +16,21 @@ type NodeVideoBodyProps = MediaSources & {
 export function NodeVideoBody({ address, duration, onDimensions, onDuration, ...sources }: NodeVideoBodyProps) {
   const video = useRef<HTMLVideoElement>(null);
   const [state, setState] = useState<'idle' | 'playing' | 'failed'>('idle');
-  if (!address) return <NodeMediaFallback type="video" {...sources} />;
 
-  function readMetadata({ currentTarget }: SyntheticEvent<HTMLVideoElement>): void {
-    onDimensions(currentTarget.videoWidth, currentTarget.videoHeight);
-    const seconds = currentTarget.duration;
+  function readMetadata(film: HTMLVideoElement): void {
+    onDimensions(film.videoWidth, film.videoHeight);
+    const seconds = film.duration;
     if (!Number.isFinite(seconds) || seconds <= 0) return;
     onDuration(seconds);
     // Otherwise the card stays black until it is played.
-    currentTarget.currentTime = Math.min(0.1, seconds / 2);
+    film.currentTime = Math.min(0.1, seconds / 2);
   }
 
+  // They may be there before the page listens.
+  const readEarly = useEffectEvent(() => video.current?.readyState && readMetadata(video.current));
+  useEffect(() => void readEarly(), []);
+
+  if (!address) return <NodeMediaFallback type="video" {...sources} />;
   return (
     <>
       {/* biome-ignore lint/a11y/useMediaCaption: the seller's own film has none */}
@@ -37,7 +41,7 @@ export function NodeVideoBody({ address, duration, onDimensions, onDuration, ...
         controls
         playsInline
         preload="metadata"
-        onLoadedMetadata={readMetadata}
+        onLoadedMetadata={({ currentTarget }) => readMetadata(currentTarget)}
         onPlay={() => setState('playing')}
         onPause={() => setState('idle')}
         onEnded={() => setState('idle')}
