@@ -31,10 +31,12 @@ function follow({ target, relatedTarget }: FocusEvent) {
   if (isTabDown || isSentOn) pressed.delete(groupOf(target as Element));
 }
 
+/** Letters, digits and signs, also those that an input method takes. */
+export const isForText = (key: string) => /^(\S|Process)$/u.test(key);
+
 function isStray(key: string, control: Element): boolean {
-  const isTyped = /^(\S|Process)$/u.test(key);
-  if (isTyped && control.matches(wordless)) return true;
-  const spared = isTyped ? 'select' : sparedAfterMouse[key];
+  if (isForText(key) && control.matches(wordless)) return true;
+  const spared = isForText(key) ? 'select' : sparedAfterMouse[key];
   return spared !== undefined && control.matches(spared) && pressed.has(groupOf(control));
 }
 

@@ -1,8 +1,8 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
-import { Button, Layer } from '../../ui/index.ts';
+import { Button, Dialog, Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { emptyDocument } from '../document/document-state.ts';
 import { useCanvasKeys } from './use-canvas-keys.ts';
@@ -11,6 +11,16 @@ import type { CanvasWorkspace } from './workspace.ts';
 function Keys({ canvas, children }: { canvas: CanvasWorkspace; children: ReactNode }) {
   useCanvasKeys(canvas);
   return children;
+}
+
+function Replacing() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <Button onClick={() => setOpen(true)}>换素材</Button>
+      {isOpen && <Dialog title="资产库" unsaved={false} onClose={() => setOpen(false)} />}
+    </>
+  );
 }
 
 const field = page.getByLabelText('秒数');
@@ -108,15 +118,32 @@ test.each<[after: string, work: () => Promise<unknown>, deletes: boolean]>([
     true,
   ],
   ['a click on a button of the card', () => page.getByText('重试').click(), true],
+  [
+    'a click in a dialog that such a button has opened',
+    async () => {
+      await page.getByText('换素材').click();
+      await page.getByText('资产库').click();
+      await userEvent.keyboard('{Escape}');
+      await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+    },
+    false,
+  ],
+  [
+    'a click on a button that is closed',
+    () => card.click().then(() => page.getByText('停止').click({ force: true })),
+    false,
+  ],
   ['a name that Enter has ended', () => field.click().then(() => userEvent.keyboard('主图{Enter}')), true],
 ])('after %s Backspace deletes the card only if it is meant: %#', async (_after, work, deletes) => {
   const { done, show } = paidCard();
   show(
     <>
       <Button kind="spend">生成</Button>
+      <Button disabled>停止</Button>
       <article data-canvas-node-shell-id="paid" aria-label="主图">
         红色杯子
         <Button>重试</Button>
+        <Replacing />
       </article>
       <input aria-label="秒数" onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()} />
     </>,

@@ -1,5 +1,5 @@
-import { useLayoutEffect, useRef } from 'react';
-import { useDialogOpen, useLayerActive } from '../../ui/index.ts';
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { isForText, useDialogOpen, useLayerActive } from '../../ui/index.ts';
 import { isEditable } from './typing.ts';
 import type { CanvasWorkspace } from './workspace.ts';
 
@@ -11,6 +11,14 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
   const field = useRef<EventTarget>(null);
   /** He believes himself in a text: he has typed since the last press of the mouse, or that was on a button such as 生成. */
   const isWriting = useRef(false);
+  // Dialogs are pressed while the keys of the canvas rest.
+  useEffect(() => {
+    const point = ({ target }: Event) => {
+      isWriting.current = isOffCards(target);
+    };
+    window.addEventListener('pointerdown', point, true);
+    return () => window.removeEventListener('pointerdown', point, true);
+  }, []);
   // It ends before that view takes the focus.
   useLayoutEffect(() => {
     if (isCovered) field.current = null;
@@ -20,42 +28,33 @@ export function useCanvasKeys(canvas: CanvasWorkspace | undefined): void {
     const look = ({ target }: Event) => {
       field.current = isEditable(target) ? target : null;
     };
-    const point = ({ target }: Event) => {
-      isWriting.current = isOtherButton(target);
-    };
-    const type = (event: KeyboardEvent) => {
-      const { target, key, isComposing } = event;
+    const type = ({ target, key, isComposing, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
       const isSent = key === 'Enter' && target instanceof HTMLInputElement;
       const isLeaving = !isComposing && (key === 'Escape' || key === 'Tab' || isSent);
       if (isEditable(target)) field.current = isLeaving ? null : target;
       if (key === 'Tab' || isEditable(target)) isWriting.current = false;
-      else if (isLetter(event)) isWriting.current = true;
+      else if (isForText(key) && !ctrlKey && !altKey && !metaKey) isWriting.current = true;
     };
     const press = (event: KeyboardEvent) => {
       // It can be closed or go under his hands: what he goes on typing must not delete a card.
       const isCutOff = field.current !== null && field.current !== document.activeElement;
-      const isForText = isCutOff || (event.key === 'Backspace' && isWriting.current);
-      if (event.defaultPrevented || isForText || isEditable(event.target)) return;
+      const isMisled = isCutOff || (event.key === 'Backspace' && isWriting.current);
+      if (event.defaultPrevented || isMisled || isEditable(event.target)) return;
       if (runKey(canvas, event)) event.preventDefault();
     };
     window.addEventListener('focusin', look, { capture: true, signal });
     window.addEventListener('pointerdown', look, { capture: true, signal });
-    window.addEventListener('pointerdown', point, { capture: true, signal });
     window.addEventListener('keydown', type, { capture: true, signal });
     window.addEventListener('keydown', press, { signal });
     return () => listening.abort();
   }, [canvas, isShown, isCovered]);
 }
 
-/** Whoever presses one on a card means the card. */
-const isOtherButton = (target: EventTarget | null) =>
+/** A press on a button or in a dialog. Whoever presses a button on a card means the card. */
+const isOffCards = (target: EventTarget | null) =>
   target instanceof Element &&
-  target.closest('button, label, [role="menuitem"], [role="option"]') !== null &&
+  target.closest('button, label, [role="menuitem"], [role="option"], [role="dialog"]') !== null &&
   target.closest('[data-canvas-node-shell-id]') === null;
-
-/** Also one that an input method takes. */
-const isLetter = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
-  /^(\S|Process)$/u.test(key) && !ctrlKey && !altKey && !metaKey;
 
 /** False: the key isn't one of the canvas. */
 function runKey(canvas: CanvasWorkspace, event: KeyboardEvent): boolean {
