@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readCloudPages } from './cloud-pages.ts';
 import { product, products, testCollector } from './collector.fixture.ts';
 import { saveLocalHotProductBatch } from './save-batch.ts';
@@ -44,7 +44,7 @@ test('a pull copies batches once, page by page', async () => {
   ]);
 });
 
-test('what a pull brings stands on the day on which the cloud got it, also what an earlier pull had dated later', async () => {
+test('what a pull brings stands on the day on which the cloud got it, whenever it was saved here', async () => {
   const day = (from: number) => new Date(Date.now() - from * 86_400_000).toISOString();
   const collector = testCollector(
     cloudOf([
@@ -53,8 +53,12 @@ test('what a pull brings stands on the day on which the cloud got it, also what 
       { id: 'own', created_at: day(0), products: products(1) },
     ]),
   );
+  // An earlier pull had brought it here.
   await saveLocalHotProductBatch(collector, { batch_id: 'c1', items: products(2) });
+  // It was collected here without a connection.
+  vi.setSystemTime(Date.now() - 2 * 86_400_000);
   await saveLocalHotProductBatch(collector, { batch_id: 'own', items: products(1) });
+  vi.useRealTimers();
   await pull(collector);
   const total = async (range: string, list = '') =>
     (await collector.page('GET', `/client/hot-products${list}?time_range=${range}`)).total;

@@ -175,14 +175,14 @@ function addCloudBatches(
 }
 
 /**
- * Lists and clears go by the day, here as in the cloud. What this computer got later than the cloud stands on the cloud's
- * day, or a clear would take products there that no list has shown here.
+ * Lists and clears go by the day, here as in the cloud. What both have stands on the cloud's day, also when it was uploaded
+ * days after it was collected: a clear would take products there that no list has shown here.
  */
 function withCloudTimes(store: HotProductStore, times: ReadonlyMap<string, string>): HotProductStore {
   const timed = <Row extends { batch_id: string; created_at: string }>(rows: readonly Row[]): readonly Row[] => {
-    const isLate = ({ batch_id, created_at }: Row) => created_at > (times.get(batch_id) || created_at);
-    if (!rows.some(isLate)) return rows;
-    return rows.map((row) => (isLate(row) ? { ...row, created_at: times.get(row.batch_id) ?? row.created_at } : row));
+    const timeOf = ({ batch_id, created_at }: Row) => times.get(batch_id) || created_at;
+    const isOther = (row: Row) => row.created_at !== timeOf(row);
+    return rows.some(isOther) ? rows.map((row) => (isOther(row) ? { ...row, created_at: timeOf(row) } : row)) : rows;
   };
   return times.size > 0 ? { ...store, batches: timed(store.batches), products: timed(store.products) } : store;
 }
