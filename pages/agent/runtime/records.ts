@@ -90,13 +90,14 @@ function settingsOf(value: unknown): AgentImageSettings {
 
 /**
  * The agent's own notes stay hidden: its answers are the messages that a turn names. No turn names the message that began
- * it, but each of these has one, in their order.
+ * it, but each of these has one, in their order. They are counted from the last: a long record may leave out old ones.
  */
 function messagesOf(record: Fields): AgentMessage[] {
   const turns = turnsOf(record);
   const answers = new Set(turns.map(({ messageId }) => messageId));
-  const begun = turns.values();
-  return recordsOf(record.messages).flatMap((message) => {
+  const begun = turns.toReversed().values();
+  const messages = recordsOf(record.messages).toReversed();
+  const shown = messages.flatMap((message): AgentMessage | [] => {
     const { role } = message;
     const id = textOf(message.id);
     if (role !== 'user' && !(role === 'assistant' && answers.has(id))) return [];
@@ -110,4 +111,5 @@ function messagesOf(record: Fields): AgentMessage[] {
       ...(turnId && { turnId }),
     };
   });
+  return shown.toReversed();
 }
