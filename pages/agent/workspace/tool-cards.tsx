@@ -7,6 +7,7 @@ import { AgentMediaThumb } from './media-thumb.tsx';
 import { stepLabel, toolLabel, turnLabel } from './step-labels.ts';
 import s from './tool-cards.module.css';
 import { type ToolMedium, toolResultMedia } from './tool-media.ts';
+import { heldInPlace } from './use-log-end.ts';
 
 type AgentToolCardsProps = {
   turn: AgentTurnState;
@@ -25,7 +26,7 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
       {!isTurnOver(turn.status) && (
         <p className={s.live}>
           <span>{`${turnLabel(liveStatus(turn))} · 可以继续发送消息`}</span>
-          <Button size="xs" onClick={onStop}>
+          <Button size="xs" {...heldInPlace} onClick={onStop}>
             停止后续步骤
           </Button>
         </p>

@@ -237,3 +237,37 @@ test('the log follows its end while the reader is there', async () => {
   state.setState({ planning: true });
   await expect.poll(distance).toBe(0);
 });
+
+test('the button that takes a message back stays under the hand while the turn of another one begins', async () => {
+  const state = open(async () => true);
+  const stop = vi.fn(async () => {});
+  const texts = ['做一张图', '再画三张图', '再画两张图', '换成室内', '换成室外'];
+  const show = (begun: number) => {
+    const message = (role: 'user' | 'assistant', text: string) =>
+      ({ id: `${role} ${text}`, role, content: text, createdAt: '', assetIds: [], turnId: text }) as const;
+    const [first, ...others] = texts.map((text) => message('user', text));
+    const [answer, ...later] = texts.slice(0, begun).map((text) => message('assistant', text));
+    const messages = [first, answer, ...others, ...later].filter((one) => one !== undefined);
+    const turns = texts.map((text, index) => ({
+      ...newAgentTurn(text, 'c'),
+      status: index < begun - 1 ? 'done' : 'queued',
+      messageId: index < begun ? `assistant ${text}` : '',
+    }));
+    state.setState(({ current, runtime }) => ({
+      current: current && { ...current, messages },
+      runtime: runtime && { ...runtime, turns, stop },
+    }));
+  };
+  show(1);
+  const button = page.getByRole('article').filter({ hasText: '再画两张图' }).getByRole('button');
+  await button.hover();
+  const { x, y } = button.element().getBoundingClientRect();
+  show(2);
+  await expect.poll(() => page.getByRole('article').elements()).toHaveLength(texts.length + 2);
+  await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  document
+    .elementFromPoint(x + 9, y + 9)
+    ?.closest('button')
+    ?.click();
+  expect(stop).toHaveBeenCalledExactlyOnceWith('再画两张图');
+});
