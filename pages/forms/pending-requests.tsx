@@ -1,7 +1,10 @@
 import type { ReactNode } from 'react';
+import { gpt25FixedPoints } from '../core/contracts/generation-v2/quote.ts';
 import { isUnsent, type PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
+import { formatExactPoints } from '../core/tasks/points.ts';
+import { someMadeText } from '../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../core/tasks/store/task-records.ts';
-import { Button, Message } from '../ui/index.ts';
+import { Button, classes, Message, Points } from '../ui/index.ts';
 import s from './pending-requests.module.css';
 
 type PendingRequestsProps = {
@@ -13,6 +16,8 @@ type PendingRequestsProps = {
   underWay?: (count: number) => string;
   /** What else can be done about them. */
   actions?: ReactNode;
+  /** Unsent pictures that the main button leaves: their form no longer shows. */
+  ofOtherForms?: { count: number; isPaidElsewhere: boolean; onSend: () => void };
   onCancel: () => void;
 };
 
@@ -25,13 +30,20 @@ export function PendingRequests({
   busy,
   underWay = (count) => `${count} 个任务处理中`,
   actions,
+  ofOtherForms,
   onCancel,
 }: PendingRequestsProps) {
   const left = busy ? [] : requests.filter(isUnsent);
   const others = requests.filter((request) => !left.includes(request));
   const cancel = requests.some(isUnsent) && (
-    <Button kind="quiet" size="xs" danger onClick={onCancel}>
+    <Button kind="quiet" paid size="xs" danger onClick={onCancel}>
       取消未提交请求
+    </Button>
+  );
+  const goOn = left.length > 0 && ofOtherForms && ofOtherForms.count > 0 && (
+    <Button paid size="xs" onClick={ofOtherForms.onSend}>
+      {`继续生成上次的 ${ofOtherForms.count} 张 `}
+      <Points>{formatExactPoints(gpt25FixedPoints(ofOtherForms.count))}</Points>
     </Button>
   );
   return (
@@ -51,15 +63,19 @@ export function PendingRequests({
       </Message>
       <Message
         bare
-        className={s.count}
+        className={classes(s.count, goOn ? s.sendable : '')}
         action={
           <>
             {others.length === 0 && actions}
+            {goOn}
             {cancel}
           </>
         }
       >
         {left.length > 0 && `${left.length} 个任务未提交、未扣点`}
+      </Message>
+      <Message bare tone="warning">
+        {goOn && ofOtherForms?.isPaidElsewhere && someMadeText}
       </Message>
     </>
   );

@@ -13,6 +13,7 @@ import { useLastingOrders } from '../forms/use-last-orders.ts';
 import { useNotice } from '../forms/use-notice.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
+import { leftOfOtherForms } from './left-of-other-forms.ts';
 import { endText, type OrderWords, progressText } from './order-words.ts';
 
 type OrderPage = {
@@ -154,6 +155,10 @@ export function useImageOrders(
     /** What the page says. */
     said: notice.message ? notice : workflow,
     button,
+    ofOtherForms: leftOfOtherForms(workflow.pending, newer ? newer.draftKey : undefined, lastOrders, (ids) => {
+      notice.press();
+      return workflow.recoverPending(ids);
+    }),
     warning: warning(),
     refuse: (reason: string) => void notice.press()(reason, true),
     sendOlder,

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
@@ -15,6 +15,7 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Badge, Button, Message, WorkMessage, WorkPage } from '../../ui/index.ts';
+import { leftOfOtherForms } from '../left-of-other-forms.ts';
 import {
   choiceError,
   choiceForModel,
@@ -114,7 +115,11 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           }
           toolbarActionSlot={
             <>
-              <Progress view={view} onCancel={work.cancelUnsubmittedRequests} />
+              <Progress
+                view={view}
+                ofOtherForms={leftOfOtherForms(pending, draftKey, work.lastOrders, work.sendUnsent)}
+                onCancel={work.cancelUnsubmittedRequests}
+              />
               <Message bare tone="warning">
                 {warning}
               </Message>
@@ -180,17 +185,17 @@ function TierNotes({ tier, capability, left }: TierNotesProps) {
   );
 }
 
-type ProgressProps = { view: PageWorkView; onCancel: () => void };
+type ProgressProps = Pick<ComponentProps<typeof PendingRequests>, 'ofOtherForms' | 'onCancel'> & { view: PageWorkView };
 
 /** Stands above the main button, which so keeps its place. */
-function Progress({ view: { workflow, message, hasFailed }, onCancel }: ProgressProps) {
+function Progress({ view: { workflow, message, hasFailed }, ...actions }: ProgressProps) {
   return (
     <>
       <PendingRequests
         requests={workflow.pending}
         busy={workflow.busy}
         underWay={(count) => `${count} 个任务处理中，结果会自动更新`}
-        onCancel={onCancel}
+        {...actions}
       />
       <WorkMessage message={publicText(message)} hasFailed={hasFailed} />
     </>

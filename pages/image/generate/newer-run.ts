@@ -56,7 +56,7 @@ export function createNewerRun(work: PageWorkBase) {
   };
   const options = () => ({ ...settings, session: work.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: work });
-  const { beginQuote, cancelPending } = workflow.operations;
+  const { beginQuote, recoverPending, cancelPending } = workflow.operations;
 
   workflow.subscribe(() => {
     const before = work.view.getState().workflow;
@@ -126,6 +126,12 @@ export function createNewerRun(work: PageWorkBase) {
     startOmbrix35Run,
     formChanged(): void {
       draftRevisionRef.current += 1;
+    },
+    /** Sends what other forms have left, as it was. */
+    async sendUnsent(ids: readonly string[]): Promise<void> {
+      work.notice.press();
+      sentIds = ids;
+      await recoverPending(ids);
     },
     async cancelUnsubmittedRequests(): Promise<void> {
       await cancelPending();

@@ -52,6 +52,7 @@ export function createPageWork(setup: PageWorkSetup) {
     },
     followTasks,
     restore: work.restore,
+    sendUnsent: newerRun.sendUnsent,
     cancelUnsubmittedRequests: newerRun.cancelUnsubmittedRequests,
     formChanged: newerRun.formChanged,
 

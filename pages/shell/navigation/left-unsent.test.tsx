@@ -71,6 +71,19 @@ test.each(cases.filter(([id]) => id !== 'multi_image'))(
   },
 );
 
+test.each(cases.filter(([id]) => ['multi_image', 'white', 'sku_image', 'hot_clone'].includes(id)))(
+  '%s: what waits to be sent goes on also without its form',
+  async (id, orderPage) => {
+    await orderOverBadLine(id, orderPage);
+    const left = shop.received.slice(-1).map((body) => body.client_request_id);
+    quit();
+    open(id);
+    await page.getByRole('button', { name: '继续生成上次的 1 张' }).dblClick();
+    await expect.poll(() => shop.charges).toEqual(left);
+    await expect.element(page.getByText(/未提交/)).not.toBeInTheDocument();
+  },
+);
+
 test('multi_image: the press that sends the rest is said to cost no more than that, and does so', async () => {
   await orderOverBadLine('multi_image', orderPageOf('multi_image'));
   await expect.element(page.getByText(/预计 1.5 点/)).toBeVisible();
