@@ -71,29 +71,8 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
     },
 
     async clearFiltered(): Promise<void> {
-      if (!accessToken) return;
       const { filters } = view.getState();
-      const asked = { ...view.getState(), filters: withDates(filters) };
-      // Also what only the cloud has so far will go.
-      if (!(await showAllOf(asked.filters))) return;
-      const title = '确定要清空当前筛选条件下的爆款商品记录吗？';
-      const body = `共 ${view.getState().total} 条。这会同时删除云端和本地匹配数据。`;
-      // What was chosen since the press comes back after the question, which isn't about it.
-      const { filters: later } = view.getState();
-      view.setState({ filters });
-      const isSure = await confirm({ title, body, action: '确认清空', danger: true });
-      view.setState({ filters: later });
-      if (!isSure) return;
-      await whileBusy('清空失败，请稍后重试', async () => {
-        const reply = await cloud.clearProducts(cloudQuery(asked, 1));
-        stopUnlessCurrent();
-        await local.clearProducts(localQuery(asked, 1));
-        view.setState(close);
-        const { batch } = asked.filters;
-        if (batch && !(await hasProducts(batch))) withoutBatch(batch);
-        say(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
-        await loadLibrary(1);
-      });
+      if (accessToken) await clear(filters, withDates(filters));
     },
 
     async clearAll(): Promise<void> {
@@ -141,6 +120,33 @@ export function libraryActions(library: CollectorLibrary, confirm: ReturnType<ty
         say(reply?.ok ? `已导出 ${products.length} 条到 ${reply.path}` : '导出已取消');
       }),
   };
+
+  /** Asks about all that matches the filters, then deletes it. `dated` are the same by their dates: he may answer after midnight. */
+  async function clear(filters: LibraryFilters, dated: LibraryFilters): Promise<void> {
+    // Also what only the cloud has so far will go.
+    if (!(await showAllOf(dated))) return;
+    const { total, filters: later } = view.getState();
+    const title = '确定要清空当前筛选条件下的爆款商品记录吗？';
+    const body = `共 ${total} 条。这会同时删除云端和本地匹配数据。`;
+    // What was chosen since the press comes back after the question, which isn't about it.
+    view.setState({ filters });
+    const isSure = await confirm({ title, body, action: '确认清空', danger: true });
+    view.setState({ filters: later });
+    if (!isSure) return;
+    const asked = { ...view.getState(), filters: dated };
+    await whileBusy('清空失败，请稍后重试', async () => {
+      // The extension may have delivered more while the question stood there.
+      if ((await local.listProducts(localQuery(asked, 1))).total > total) return clear(filters, dated);
+      const reply = await cloud.clearProducts(cloudQuery(asked, 1));
+      stopUnlessCurrent();
+      await local.clearProducts(localQuery(asked, 1));
+      view.setState(close);
+      const { batch } = dated;
+      if (batch && !(await hasProducts(batch))) withoutBatch(batch);
+      say(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
+      await loadLibrary(1);
+    });
+  }
 
   /** Brings what the cloud has under these filters to this computer, and all of them into the table. */
   async function showAllOf(filters: LibraryFilters): Promise<boolean | undefined> {

@@ -171,6 +171,18 @@ test('before a clear all that it will delete is copied from the cloud and shown'
   expect(asks).toHaveBeenCalledOnce();
 });
 
+test('what the extension delivers while a clear is being asked about is asked about, too', async () => {
+  const { library } = await opened(3);
+  const bodies: unknown[] = [];
+  const asks = async ({ body }: { body?: unknown }) => {
+    answer = libraryOf(33);
+    return bodies.push(body) === 1;
+  };
+  await libraryActions(library, asks).clearFiltered();
+  expect(bodies).toEqual([expect.stringContaining('共 3 条'), expect.stringContaining('共 33 条')]);
+  expect(asked.filter((call) => call.includes('DELETE'))).toEqual([]);
+});
+
 test.each([
   ['is refused', { status: 500, body: { detail: '没有权限' } }],
   ['says so itself', { body: { ok: false, message: '没有权限' } }],
