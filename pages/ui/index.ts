@@ -37,7 +37,7 @@ export * from './select.tsx';
 export * from './sign-in-sheet.tsx';
 export * from './spinner.tsx';
 export { refuseStrayDrops } from './stray-drops.ts';
-export { isForText } from './stray-keys.ts';
+export { isForText, keepFocus } from './stray-keys.ts';
 export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './text-field.tsx';

@@ -1,3 +1,5 @@
+import type { FocusEvent as ReactFocusEvent } from 'react';
+
 const tick = 'input:is([type="checkbox"], [type="radio"])';
 
 /** Letters and digits mean nothing to these: whoever types them believes himself in a field. */
@@ -60,6 +62,14 @@ function release(control: HTMLElement) {
   if (!document.activeElement?.contains(control)) return;
   control.focus({ preventScroll: true });
   control.blur();
+}
+
+/**
+ * For `onBlur` of a region that has keys of its own and can take the focus: a letter on one of its buttons leaves it nowhere,
+ * and then no key would come there.
+ */
+export function keepFocus({ currentTarget, relatedTarget }: ReactFocusEvent<HTMLElement>): void {
+  if (!relatedTarget && document.activeElement === document.body) currentTarget.focus();
 }
 
 // The controls are also loaded where there is no window.

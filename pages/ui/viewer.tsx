@@ -2,6 +2,7 @@ import { ChevronLeft, ChevronRight, X } from 'lucide-react';
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { IconButton } from './button.tsx';
 import { Modal } from './modal.tsx';
+import { keepFocus } from './stray-keys.ts';
 import s from './viewer.module.css';
 
 declare global {
@@ -48,12 +49,8 @@ export function Viewer({
     if (event.key === 'ArrowLeft') move(-1);
     if (event.key === 'ArrowRight') move(1);
   };
-  // A letter that is typed on a button takes the focus from it, and then no arrow key would come here.
-  const onBlur = ({ currentTarget, relatedTarget }: FocusEvent<HTMLElement>) => {
-    if (!relatedTarget && document.activeElement === document.body) currentTarget.focus();
-  };
   return (
-    <Modal label={label} light onClose={onClose} onKeyDown={onKeyDown} onBlur={onBlur} className={s.viewer}>
+    <Modal label={label} light onClose={onClose} onKeyDown={onKeyDown} onBlur={keepFocus} className={s.viewer}>
       <header className={s.head}>
         <p className="cut">
           <b>{title}</b>

@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react';
-import { Button, IconButton } from '../../ui/index.ts';
+import { Button, IconButton, keepFocus } from '../../ui/index.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
 import s from './conversation-list.module.css';
 
@@ -18,7 +18,13 @@ export function ConversationList(props: ConversationListProps) {
     onChosen();
   };
   return (
-    <nav className={s.list} aria-label="对话历史" onKeyDown={({ key }) => key === 'Escape' && onClose?.()}>
+    <nav
+      className={s.list}
+      aria-label="对话历史"
+      tabIndex={-1}
+      onBlur={keepFocus}
+      onKeyDown={({ key }) => key === 'Escape' && onClose?.()}
+    >
       <header>
         <b>Ombrix Agent</b>
         <p className="hint">你的连续创作空间</p>

@@ -119,6 +119,15 @@ test('Enter sends, and a text that did not leave comes back before what was type
   await expect.element(input).toHaveValue('红色\n帮我规划一组服装品牌图\n蓝色\n还有');
 });
 
+test('Escape closes the list over the conversation, also after a letter on one of its buttons', async () => {
+  open(async () => true);
+  await page.getByRole('button', { name: '打开对话历史' }).click();
+  const list = page.getByRole('navigation', { name: '对话历史' });
+  await expect.element(list.getByRole('button', { name: '关闭对话历史' })).toHaveFocus();
+  await userEvent.keyboard('a{Escape}');
+  await expect.element(list).not.toBeInTheDocument();
+});
+
 test.each(['stays', 'goes'])(
   'a text that comes back waits for the word that is being composed, or until the box %s',
   async (box) => {
