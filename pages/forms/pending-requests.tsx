@@ -18,6 +18,8 @@ type PendingRequestsProps = {
   actions?: ReactNode;
   /** Unsent pictures that the main button leaves: their form no longer shows. */
   ofOtherForms?: { count: number; isPaidElsewhere: boolean; onSend: () => void };
+  /** What stands above the main button: the same isn't said twice. */
+  warning?: string;
   onCancel: () => void;
 };
 
@@ -31,6 +33,7 @@ export function PendingRequests({
   underWay = (count) => `${count} 个任务处理中`,
   actions,
   ofOtherForms,
+  warning,
   onCancel,
 }: PendingRequestsProps) {
   const left = busy ? [] : requests.filter(isUnsent);
@@ -75,7 +78,7 @@ export function PendingRequests({
         {left.length > 0 && `${left.length} 个任务未提交、未扣点`}
       </Message>
       <Message bare tone="warning">
-        {goOn && ofOtherForms?.isPaidElsewhere && someMadeText}
+        {goOn && ofOtherForms?.isPaidElsewhere && warning !== someMadeText && someMadeText}
       </Message>
     </>
   );

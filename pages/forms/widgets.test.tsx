@@ -5,6 +5,7 @@ import { page } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { rememberDefaultOutputRoot, rememberedOutputDir } from '../core/tasks/output-folders.ts';
+import { someMadeText } from '../core/tasks/repeated-order.ts';
 import { createRuntime } from '../core/tasks/run-steps.ts';
 import { render } from '../ui/render.fixture.ts';
 import { pressElsewhere } from '../ui/second-click.fixture.ts';
@@ -81,6 +82,24 @@ test('while a page is at work, what hasn’t left yet counts as under way, and c
   expect(cancel).toHaveBeenCalledOnce();
   show(<PendingRequests requests={requests} busy={false} onCancel={cancel} />);
   expect(counts()).toEqual(['1 个任务处理中', '2 个任务未提交、未扣点取消未提交请求']);
+});
+
+test('what both buttons would make again is said once', async () => {
+  const ofOtherForms = { count: 1, isPaidElsewhere: true, onSend: vi.fn() };
+  const unsent = [{ generationSubmissionState: 'quote_changed' }] as const;
+  const warned = (warning: string) => {
+    show(
+      <PendingRequests
+        requests={unsent}
+        busy={false}
+        ofOtherForms={ofOtherForms}
+        warning={warning}
+        onCancel={vi.fn()}
+      />,
+    );
+    return page.getByText(someMadeText).elements().length;
+  };
+  expect([warned(''), warned(someMadeText)]).toEqual([1, 0]);
 });
 
 test('a feedback button shows the outcome for a moment and runs its action once', async () => {

@@ -32,6 +32,7 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         requests={workflow.pending}
         busy={workflow.busy}
         ofOtherForms={orders.ofOtherForms}
+        warning={orders.warning}
         onCancel={() => void workflow.cancelPending()}
       />
       <WorkMessage message={publicText((!isOldNews && said.message) || button.sentText)} hasFailed={said.hasFailed} />

@@ -118,6 +118,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
               <Progress
                 view={view}
                 ofOtherForms={leftOfOtherForms(pending, draftKey, work.lastOrders, work.sendUnsent)}
+                warning={warning}
                 onCancel={work.cancelUnsubmittedRequests}
               />
               <Message bare tone="warning">
@@ -185,7 +186,9 @@ function TierNotes({ tier, capability, left }: TierNotesProps) {
   );
 }
 
-type ProgressProps = Pick<ComponentProps<typeof PendingRequests>, 'ofOtherForms' | 'onCancel'> & { view: PageWorkView };
+type ProgressProps = Pick<ComponentProps<typeof PendingRequests>, 'ofOtherForms' | 'warning' | 'onCancel'> & {
+  view: PageWorkView;
+};
 
 /** Stands above the main button, which so keeps its place. */
 function Progress({ view: { workflow, message, hasFailed }, ...actions }: ProgressProps) {
