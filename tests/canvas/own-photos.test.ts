@@ -380,6 +380,7 @@ async function workUntilPress(seed: number) {
   let [step, scripts] = [0, 0];
   let there: CanvasWorkspace | undefined;
   let isAway = false;
+  let changesThere = 0;
   /** The page is read again whenever it is shown. */
   function comeBack(): void {
     if (isAway) void canvas.reload();
@@ -400,7 +401,10 @@ async function workUntilPress(seed: number) {
     useOtherMarket() {
       there ??= computer.beginToOpen(line.client, { clock }, 'crossBorder');
       void there.reload();
-      void there.patchNode(note, { title: `名${step}` });
+      changesThere += 1;
+      void there.patchNode(note, { title: `名${step}` }).then(() => {
+        changesThere -= 1;
+      });
       isAway = true;
     },
   };
@@ -434,7 +438,7 @@ async function workUntilPress(seed: number) {
   }
   await work(1 + random() * 8);
   comeBack();
-  return { random, work, others, changes, story };
+  return { random, work, others, changes, story, isChangingThere: changesThere > 0 };
 }
 
 async function playSeller(seed: number): Promise<void> {
@@ -443,7 +447,7 @@ async function playSeller(seed: number): Promise<void> {
   await line.letAllGo();
   const fed = feeding();
 
-  const { random, work, others, changes, story } = await workUntilPress(seed);
+  const { random, work, others, changes, story, isChangingThere } = await workUntilPress(seed);
   const before = story.length;
   let own = random() < 0.7 ? [addressOf('own.png')] : [];
   let isTakenOut = false;
@@ -491,9 +495,7 @@ async function playSeller(seed: number): Promise<void> {
   const told = `${story.join('\n')}\n${noticeOf(canvas)}\n`;
   const has = (what: string) => story.slice(before).some((one) => one.endsWith(what));
   const hasChanged = has('meanwhile') || has('afterwards');
-  // The other market may still be at work since before the press.
-  const isDisturbed =
-    story.some((one) => one.endsWith('useOtherMarket')) || has('is lost') || has('deleteInVain') || isRestarting;
+  const isDisturbed = isChangingThere || has('useOtherMarket') || has('is lost') || has('deleteInVain') || isRestarting;
   if (isTakenOut || hasDeleted) expect(paid(), told).toEqual([]);
   else if (paid().length > 0 || !(hasChanged || isDisturbed)) {
     expect(paid(), told).toEqual([[...fed, ...own].toSorted()]);
