@@ -13,7 +13,7 @@ afterEach(() => vi.restoreAllMocks());
 const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
 
 const pictureOf = ({ details }: StoredGenerationTask) => `${details?.poseModelAssetId} ${details?.poseGarmentAssetId}`;
-const wishesOfForm = ({ settings: { prompt, model } }: PoseForm) => `${prompt} ${model}`;
+const wishesOfForm = ({ settings: { prompt, model } }: PoseForm) => `${prompt.trim()} ${model}`;
 
 /** A seller who lets poses be drawn wants any of them. */
 function isAsGood(wanted: Order<PoseForm>, other: Order<PoseForm>): boolean {
@@ -118,7 +118,7 @@ async function sell(seed: number): Promise<number> {
     [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
     [1, 'binds other poses', () => bind(oneOf(['abc', 'ab', 'cd']) ?? '')],
     [1, 'has poses drawn, or in turn', () => page().changeSettings({ mode: oneOf(['random', 'sequence']) })],
-    [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '影棚']) ?? '' })],
+    [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '自然光\n', '影棚']) ?? '' })],
   ]);
   return shop.hidden.size;
 }

@@ -82,7 +82,8 @@ async function randomSeller(seed: number) {
     return bodies.slice(from).map((body) => {
       const { mode, customerAssetId, aspectRatio, sizeTier, textPrompt } = body;
       const pose = mode === 'image' ? body.poseSources : '';
-      const picture = JSON.stringify([mode, photoOf.get(customerAssetId), pose, aspectRatio, sizeTier, textPrompt]);
+      const words = textPrompt?.trim();
+      const picture = JSON.stringify([mode, photoOf.get(customerAssetId), pose, aspectRatio, sizeTier, words]);
       return { picture, isDrawn: mode === 'smart', taskId: page.taskOf(body.clientRequestId) };
     });
   }
@@ -142,7 +143,7 @@ async function randomSeller(seed: number) {
       work.loadMode();
       await settled();
     },
-    words: () => work.changeTextPrompt(pick(['叉腰', '回眸'])),
+    words: () => work.changeTextPrompt(pick(['叉腰', '叉腰\n', '回眸'])),
     count: () => work.changeCount(pick([1, 2, 3])),
     ratio: () => work.changeRatio(pick(['1:1', '3:4'])),
     source: () => work.setFolderMode(random() < 0.5),
