@@ -56,7 +56,7 @@ export function createNewerRun(work: PageWorkBase) {
   };
   const options = () => ({ ...settings, session: work.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: work });
-  const { beginQuote, recoverPending, cancelPending } = workflow.operations;
+  const { beginQuote, recoverPending, changeFolder, cancelPending } = workflow.operations;
 
   workflow.subscribe(() => {
     const before = work.view.getState().workflow;
@@ -127,10 +127,11 @@ export function createNewerRun(work: PageWorkBase) {
     formChanged(): void {
       draftRevisionRef.current += 1;
     },
-    /** Sends what other forms have left, as it was. */
+    /** Sends what other forms have left. It comes into the folder that shows by now. */
     async sendUnsent(ids: readonly string[]): Promise<void> {
       work.notice.press();
       sentIds = ids;
+      for (const id of ids) changeFolder(id, work.outputDir());
       await recoverPending(ids);
     },
     async cancelUnsubmittedRequests(): Promise<void> {

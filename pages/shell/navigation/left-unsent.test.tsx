@@ -72,14 +72,18 @@ test.each(cases.filter(([id]) => id !== 'multi_image'))(
 );
 
 test.each(cases.filter(([id]) => ['multi_image', 'white', 'sku_image', 'hot_clone'].includes(id)))(
-  '%s: what waits to be sent goes on also without its form',
+  '%s: what waits to be sent goes on also without its form, and comes into the folder that shows by then',
   async (id, orderPage) => {
     await orderOverBadLine(id, orderPage);
     const left = shop.received.slice(-1).map((body) => body.client_request_id);
     quit();
     open(id);
+    Object.assign(window.pelorin ?? {}, { selectDirectory: async () => 'E:\\新' });
+    await page.getByRole('button', { name: /^选择.*保存位置$/ }).click();
+    await expect.element(page.getByText('E:\\新')).toBeVisible();
     await page.getByRole('button', { name: '继续生成上次的 1 张' }).dblClick();
-    await expect.poll(() => shop.charges).toEqual(left);
+    await expect.poll(() => shop.files.map(({ path }) => path.slice(0, 2))).toEqual(['E:']);
+    expect(shop.charges).toEqual(left);
     await expect.element(page.getByText(/未提交/)).not.toBeInTheDocument();
   },
 );
