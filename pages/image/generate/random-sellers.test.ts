@@ -7,7 +7,9 @@ import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { noDownload, noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { isMadeGood, isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
+import { leftOfOtherForms } from '../left-of-other-forms.ts';
 import { imagePage, pictures, submission } from './image-page.fixture.ts';
+import { formSignature } from './newer-run.ts';
 import { warningBefore } from './order-again.ts';
 import { isBusy } from './page-work.ts';
 
@@ -131,6 +133,19 @@ async function randomSeller(seed: number, model: string) {
     'change the number'() {
       shown = { ...shown, count: oneOf(1, 2, 4) };
       work.formChanged();
+    },
+    async 'send what other forms have left'() {
+      const { photos, ...form } = shown;
+      const draftKey = formSignature(submission(model, { ...form, resolution: '1K' }, photos));
+      const { pending } = work.view.getState().workflow;
+      const left = leftOfOtherForms(pending, draftKey, work.lastOrders, work.sendUnsent);
+      if (isBusy(work.view.getState()) || left.count === 0) return;
+      pressFolder = folder;
+      // The books take it for one of the same order that is there.
+      await orders.press('the rest', false, async () => {
+        for (let click = oneOf(1, 2); click > 0; click -= 1) left.onSend();
+        await pass(1_000);
+      });
     },
     wait: () => pass(random() * 10_000),
     async 'wait long'() {
