@@ -67,6 +67,9 @@ type Reading = Awaited<ReturnType<typeof readVideoModels>>;
  */
 function withEarlier({ models, isComplete }: Reading, earlier: readonly VideoModel[]): VideoModel[] {
   const others = earlier.filter(({ id }) => !models.some((model) => model.id === id));
-  const closed = (model: VideoModel) => ({ ...model, disabledReason: model.disabledReason || '暂不可用' });
+  const closed = (model: VideoModel) => ({
+    ...model,
+    disabledReason: model.disabledReason || `${model.label} 暂不可用`,
+  });
   return [...models, ...(isComplete ? others.map(closed) : others)];
 }

@@ -120,8 +120,8 @@ test('a photo that is taken out makes room for the next one that the model had l
 
 test.each([
   ['请填写提示词', model, ' '],
-  ['暂不可用', tierModel({ ...capability, available: false }), '一'],
-  ['暂不可用', tierModel({ ...capability, field_schema: {} }), '一'],
+  ['极速版 720P 暂不可用', tierModel({ ...capability, available: false }), '一'],
+  ['极速版 720P 暂不可用', tierModel({ ...capability, field_schema: {} }), '一'],
   ['', model, '一'],
 ])('a draft has the fault "%s"', (fault, chosen, prompt) => {
   expect(draftFault(chosen, { ...emptyDraft, prompt })).toBe(fault);

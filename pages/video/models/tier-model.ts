@@ -22,13 +22,15 @@ export function tierModel(capability: Fields): VideoModel {
   const canBeFilled = durations.length > 0 && ratios.length > 0;
   const isUsable = isCapabilityUsable(capability) && canBeFilled;
   const preferred = readNumber(defaultOf(duration));
+  const label = videoCapabilityLabel(capability);
+  const closedText = String(readFirst(capability, ['disabled_reason', 'disabledReason']) ?? `${label} 暂不可用`);
   const takesPictures = readFirst(capability, ['supports_image_input', 'supportsImageInput']) !== false;
   return {
     id: capabilityModelId(capability),
-    label: videoCapabilityLabel(capability),
+    label,
     family: 'tier',
     capability,
-    disabledReason: isUsable ? '' : String(readFirst(capability, ['disabled_reason', 'disabledReason']) ?? '暂不可用'),
+    disabledReason: isUsable ? '' : closedText,
     pointsPerSecond: capabilityPointsPerSecond(capability) ?? null,
     durations,
     ratios,
