@@ -323,6 +323,31 @@ test.each<[lost: Loss]>([['request'], ['reply']])(
   },
 );
 
+test('whoever takes his photo out while the connection is broken can add it again, also for a model that takes one', async () => {
+  canvas.screen.setState({ modelPicker: { nodeId: film, x: 0, y: 0 } });
+  void canvas.pickNodeModel('video_minimax_h3');
+  canvas.select(film);
+  await line.letAllGo();
+  addPhoto();
+  arrive();
+  let isBroken = false;
+  lossOf = (method) => {
+    const loss = isBroken ? 'request' : undefined;
+    isBroken ||= method === 'createCanvasEdge';
+    return isBroken ? (loss ?? 'reply') : undefined;
+  };
+  await generateNow();
+  canvas.removeDraftImage(film, 'own');
+  await line.letAllGo();
+  lossOf = () => undefined;
+  void canvas.reload();
+  await line.letAllGo();
+  canvas.addReferenceImages([fileNamed('own.png')]);
+  expect(waiting()).toEqual([addressOf('own.png')]);
+  await generateNow();
+  expect([paid(), noticeOf(canvas)]).toEqual([[[addressOf('own.png'), '红色杯子']], '']);
+});
+
 test('a press from before a deletion that is refused pays for nothing, and the next one goes', async () => {
   addPhoto();
   void generate(canvas, film);

@@ -102,9 +102,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     return true;
   }
 
-  const edgeChanges = (change: CanvasDocumentBase['change']) => {
+  const edgeChanges = (change: CanvasDocumentBase['change']) => ({
     /** A second line would send the same picture twice, so it isn't drawn. */
-    async function addEdge(
+    async addEdge(
       sourceId: string,
       targetId: string,
       type: CanvasEdgeType = 'instruction',
@@ -137,18 +137,14 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
         },
         () => !isFed(),
       );
-      if (isAdded === true) {
-        // The one that the seller has drawn anew may still be there: its answer got lost.
-        for (const { id } of state.getState().edges.filter(document.isUnwanted)) await removeEdge(id);
-        return true;
-      }
+      if (isAdded === true) return true;
       if (replacedEdgeId) showEdges(others());
       if (isFed()) return true;
       setbacks.add('lines', targetId, unsavedChange);
       return false;
-    }
+    },
 
-    async function removeEdge(edgeId: string): Promise<boolean> {
+    async removeEdge(edgeId: string): Promise<boolean> {
       const chosen = state.getState().edges.find(({ id }) => id === edgeId);
       // It may be drawn, or drawn anew by undo, before its turn comes.
       const edge = () => chosen && state.getState().edges.find((now) => joinedBy(now) === joinedBy(chosen, currentId));
@@ -167,10 +163,8 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
       const { target_node_id: targetId } = edge() ?? {};
       if (targetId) setbacks.add('lines', targetId, unsavedChange);
       return isGone === true;
-    }
-
-    return { addEdge, removeEdge };
-  };
+    },
+  });
 
   return {
     ...contentChanges(document.change),

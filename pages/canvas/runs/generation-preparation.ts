@@ -200,7 +200,7 @@ export function createGenerationPreparation(parts: PreparationParts) {
     const node = document.nodeOf(nodeId);
     const end = node && openRuns.beginSubmission(node.id);
     if (!end) return undefined;
-    ownPictures.partTakenOut(node.id);
+    ownPictures.partTakenOut();
     const result = await work(node).catch((error) => {
       if (document.isOpen()) document.show({ notice: canvasErrorText(error, fallback) });
     });

@@ -72,20 +72,21 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
   // Undo takes their lines away and redo brings them back, and so may a reading of the canvas.
   state.subscribe(({ nodes, edges }, before) => {
     if (nodes !== before.nodes || edges !== before.edges) showLinked();
+    // The answer to an unwanted one may have got lost, or the seller have drawn another in its place.
+    if (edges !== before.edges && edges.some((edge) => !before.edges.includes(edge))) partTakenOut();
   });
 
   /** For use inside a turn. The answer to a line may have got lost. */
   const readLostLines = async () => void (document.isWanted() && (await document.nextChange().catch(() => {})));
 
-  const unwantedLines = (nodeId: string) =>
-    state.getState().edges.filter((edge) => edge.target_node_id === nodeId && document.isUnwanted(edge));
+  const unwantedLines = () => state.getState().edges.filter(document.isUnwanted);
 
   /** Takes its turn at once. Lines that a broken connection keeps are left for the next press, which would pay for them. */
-  function partTakenOut(nodeId: string): void {
+  function partTakenOut(): void {
     if (document.unwantedLines.size === 0) return;
     void document.turn(async () => {
       await readLostLines();
-      for (const { id } of unwantedLines(nodeId)) await document.tryTwice(() => changes.inTurn.removeEdge(id));
+      for (const { id } of unwantedLines()) await document.tryTwice(() => changes.inTurn.removeEdge(id));
     });
   }
 
@@ -103,7 +104,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
       // By now it may have another picture, which he has put there himself.
       if (!card || !feedsAsBefore(card, document.heldNode(card.id) ?? card)) return;
       document.unwantedLines.add(lineOf(card, nodeId));
-      partTakenOut(nodeId);
+      partTakenOut();
     },
 
     /** Fails when the seller has taken one of them out since the press. */
@@ -113,7 +114,7 @@ export function createOwnPictures({ document, changes, upload }: OwnPictureParts
 
     /** Fails while a picture that he has taken out still feeds the card. */
     checkParted(nodeId: string): void {
-      if (unwantedLines(nodeId).length > 0) throw new Error(unsavedChange);
+      if (unwantedLines().some((edge) => edge.target_node_id === nodeId)) throw new Error(unsavedChange);
     },
 
     async upload(nodeId: string, reference: Reference, model: string): Promise<void> {
