@@ -68,6 +68,14 @@ test('what a pull brings stands on the day on which the cloud got it, whenever i
   expect([await total('yesterday', '/batches'), await total('30d', '/batches')]).toEqual([1, 3]);
 });
 
+test('a computer whose clock is behind still lists what the cloud got on a day that it hasn’t reached', async () => {
+  const created_at = new Date(Date.now() + 86_400_000).toISOString();
+  const collector = testCollector(cloudOf([{ id: 'own', created_at, products: products(3) }]));
+  await saveLocalHotProductBatch(collector, { batch_id: 'own', items: products(3) });
+  await pull(collector);
+  expect(await collector.page('GET', '/client/hot-products?time_range=7d')).toMatchObject({ total: 3 });
+});
+
 test('a service that answers every page alike is read once', async () => {
   const batches = Array.from({ length: 100 }, (_, id) => ({ id }));
   const collector = testCollector(({ call }) => {

@@ -153,6 +153,7 @@ function addCloudBatches(
   snapshot: HotCollectorSessionSnapshot,
 ) {
   let next = store;
+  const now = new Date().toISOString();
   const times = new Map<string, string>();
   const pulled = cloudBatches.map((cloudBatch): PulledBatch => {
     const { stableId, createdAt, payload } = cloudBatch;
@@ -160,7 +161,8 @@ function addCloudBatches(
     if (payload.product_count === 0) return { batch_id: stableId, ...counts, status: 'empty' };
     const [changed, saved] = addCloudBatch(next, cloudBatch, snapshot);
     next = changed;
-    times.set(saved.batch_id, createdAt);
+    // Where this computer's clock is behind, that day is still to come, and no list would show them.
+    if (createdAt <= now) times.set(saved.batch_id, createdAt);
     return {
       batch_id: saved.batch_id,
       cloud_batch_id: stableId,
