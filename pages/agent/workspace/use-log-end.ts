@@ -37,7 +37,8 @@ export function useLogEnd(conversationId: string, isSending: boolean): RefObject
     const followHand = ({ target }: PointerEvent) => hold((target as Element).closest('[data-held]') ?? undefined);
     const letGo = () => hold();
     const showEnd = () => {
-      if (held?.button.isConnected) {
+      if (!held?.button.isConnected) letGo();
+      if (held) {
         element.scrollTop += topOf(held.button) - held.top;
         held.scrollTop = element.scrollTop;
       } else if (isAtEnd.current) element.scrollTop = element.scrollHeight;

@@ -280,3 +280,33 @@ test('the button that takes a message back stays under the hand while the turn o
     ?.click();
   expect(stop).toHaveBeenCalledExactlyOnceWith('再画两张图');
 });
+
+test('what the reader has scrolled up to stays in place under a resting hand, also once its button has gone', async () => {
+  const state = open(async () => true);
+  const frames = async () => {
+    for (let frame = 0; frame < 3; frame++)
+      await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  };
+  const show = async (lines: number, status: string) => {
+    const message = (role: 'user' | 'assistant', id: string, content = id) =>
+      ({ id, role, content, createdAt: '', assetIds: [], turnId: id }) as const;
+    const answer = message('assistant', '好的', '一行\n'.repeat(lines));
+    const messages = [answer, message('user', '画包'), message('user', '一行\n'.repeat(60))];
+    const turns = [{ ...newAgentTurn('画包', 'c'), status }];
+    state.setState(({ current, runtime }) => ({
+      current: current && { ...current, messages },
+      runtime: runtime && { ...runtime, turns },
+    }));
+    await frames();
+  };
+  await show(40, 'queued');
+  const article = page.getByRole('article').filter({ hasText: '画包' });
+  const top = () => Math.round(article.element().getBoundingClientRect().top);
+  article.element().scrollIntoView();
+  await frames();
+  await article.getByRole('button').hover();
+  await show(40, 'stopped');
+  const before = top();
+  await show(50, 'stopped');
+  expect(top()).toBe(before);
+});
