@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { nodeDocumentText } from '../../pages/canvas/document/node-reading.ts';
+import { mediaKeyOf, nodeDocumentText } from '../../pages/canvas/document/node-reading.ts';
+import { picturesMissing } from '../../pages/canvas/workspace/script-settings.ts';
 import type { CanvasDraftImage, CanvasWorkspace } from '../../pages/canvas/workspace/workspace.ts';
 import type { ApiClient } from '../../pages/core/api/client/create-client.ts';
 import { numbersOf } from '../../pages/core/tasks/numbers.fixture.ts';
@@ -473,6 +474,8 @@ async function playSeller(seed: number): Promise<void> {
   const fed = feeding();
 
   const { random, work, others, changes, story, isChangingThere } = await workUntilPress(seed);
+  const notices = new Set<string>();
+  canvas.document.subscribe(({ notice }) => notices.add(notice));
   const before = story.length;
   let own = random() < 0.7 ? [addressOf('own.png')] : [];
   let isTakenOut = false;
@@ -535,6 +538,11 @@ async function playSeller(seed: number): Promise<void> {
   const wanted = isTakenOut && isDrawn ? [addressOf('own.png')] : own;
   const ofHis = (sources: readonly string[]) => sources.filter((source) => source === addressOf('own.png'));
   expect([...ofHis(feeding()), ...waiting()].toSorted(), told).toEqual(wanted);
+  // Whoever has read that a photo of his script is missing puts one into its card.
+  const emptyCards = canvas.upstreamReferenceNodes(film).filter((node) => node.type === 'image' && !mediaKeyOf(node));
+  if (emptyCards.length > 0) expect([...notices].join('\n'), told).toContain(picturesMissing);
+  for (const { id } of emptyCards) void canvas.uploadIntoNode(id, [fileNamed('missing.png')]);
+  await line.letAllGo();
   await generateNow();
   expect(paid().map(ofHis), `${told}${noticeOf(canvas)}\n`).toEqual([wanted]);
 }

@@ -324,6 +324,17 @@ test.each(Object.entries(photoFaults))(
   },
 );
 
+test('whoever reads that a photo of his script is missing and puts one into its empty card gets his film', async () => {
+  for (const skip of [2, 3]) service.faults.order({ path: '/nodes', method: 'PATCH', kind: 'drop-request', skip });
+  await canvas.placeScript(film, scriptOf(['front', 'back']));
+  expect(noticeOf(canvas)).toBe(missing);
+  await canvas.runSelectedNode();
+  expect([ordered(), noticeOf(canvas)]).toEqual([[], '上游参考图尚无可用云端地址，请先上传素材']);
+  await canvas.uploadIntoNode(made()[1]?.id ?? '', [fileNamed('front.png')]);
+  await canvas.runSelectedNode();
+  expect(ordered()).toEqual([withBoth]);
+});
+
 test.each(['drop-reply', 'drop-request'] as const)(
   'a connection that breaks once (%s) costs no photo',
   async (kind) => {
