@@ -5,7 +5,8 @@ import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
-import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
+import { pendingRequests } from './package-work-base.ts';
+import { restoredPackageRows, storedPackageTasks, withUnlisted } from './stored-package.ts';
 
 const tiles = (count: number) => Array.from({ length: count }, (_, index) => `plrn-local://tile/${index}.png`);
 const model = 'image_gpt_2_5';
@@ -24,8 +25,11 @@ async function openPage() {
   const work = page.open();
   await page.pass(0);
   const stored = () => page.tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id));
-  const rows = () => restoredPackageRows(storedPackageTasks(stored(), 'domestic'));
-  return { ...page, work, rows, message: () => work.view.getState().message };
+  const rows = () => {
+    const tasks = withUnlisted(stored(), pendingRequests(work.view.getState()));
+    return restoredPackageRows(storedPackageTasks(tasks, 'domestic'));
+  };
+  return { ...page, work, stored, rows, message: () => work.view.getState().message };
 }
 
 test('a package leaves whole, and its reports say what was made of it', async () => {
@@ -93,6 +97,22 @@ test('the same package waits for the first one; another word makes another packa
   await page.pass(5_000);
   await page.pass(5_000);
   expect(page.message()).toBe('');
+});
+
+test('a step that has waited for days to be sent still does so in the table', async () => {
+  const page = await openPage();
+  page.answers.query = (id) => taskReply(id, 'running');
+  const { submit } = page.answers;
+  page.answers.submit = (id) => {
+    if (id.endsWith('white_bg')) throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+    return submit(id);
+  };
+  await page.work.submit(packageOrder(['杯子'], { model, steps: ['main_images', 'white_bg'] }));
+  await page.pass(3 * 86_400_000);
+  expect(page.stored().map(({ id }) => id.slice(37))).toEqual(['1-main_images']);
+  expect(page.rows()).toMatchObject([
+    { statuses: { main_images: '生成中', white_bg: '准备生成', sku_images: '未启用' } },
+  ]);
 });
 
 test('a package whose pictures could not be saved says what it waits for', async () => {

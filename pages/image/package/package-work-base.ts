@@ -13,7 +13,7 @@ import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { createPackageOrders } from './order-again.ts';
 import type { PackageFormState } from './package-form.ts';
-import { byStep, type PackageStep } from './package-steps.ts';
+import { byStep, type PackageStep, packageStepOrder } from './package-steps.ts';
 
 export const pageId = 'product_package';
 
@@ -60,6 +60,9 @@ export interface PackageWorkView {
   /** The requests of the 3.5 model. */
   workflows: Readonly<Record<PackageStep, ImageWorkflowView>>;
 }
+
+export const pendingRequests = ({ workflows }: Pick<PackageWorkView, 'workflows'>) =>
+  packageStepOrder.flatMap((step) => workflows[step].pending);
 
 const longestLog = 80;
 /** Hundreds of requests report every three seconds. */

@@ -4,7 +4,13 @@ import { createOlderRun } from './older-run.ts';
 import { packageBatchIntact } from './package-batch.ts';
 import type { PackageOrder } from './package-options.ts';
 import { type PackageStep, packageStepOrder } from './package-steps.ts';
-import { createPackageWorkBase, type PackageWorkSetup, type PackageWorkView, pageId } from './package-work-base.ts';
+import {
+  createPackageWorkBase,
+  type PackageWorkSetup,
+  type PackageWorkView,
+  pageId,
+  pendingRequests,
+} from './package-work-base.ts';
 import { createPackageWorkflows } from './package-workflows.ts';
 import { writePackageReportsFromResults } from './stored-reports.ts';
 import { createPackageSubmission } from './submit-package.ts';
@@ -43,8 +49,7 @@ export function createPackageWork(setup: PackageWorkSetup) {
     /** What a press would make and charge again. */
     warningBefore(order: PackageOrder): string {
       const view = work.view.getState();
-      const pending = packageStepOrder.flatMap((step) => view.workflows[step].pending);
-      return isBusy(view) ? '' : work.orders.warningBefore(order, pending);
+      return isBusy(view) ? '' : work.orders.warningBefore(order, pendingRequests(view));
     },
 
     writeReports: () => writePackageReportsFromResults(work, workflows.isAlive),

@@ -7,9 +7,9 @@ import { Badge, type BadgeState, type Column, Path, SectionHead, Table } from '.
 import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
 import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
-import { type PackageRow, pageId } from './package-work-base.ts';
+import { type PackageRow, pageId, pendingRequests } from './package-work-base.ts';
 import { waitingRow } from './product-rows.ts';
-import { restoredPackageRows, storedPackageTasks } from './stored-package.ts';
+import { restoredPackageRows, storedPackageTasks, withUnlisted } from './stored-package.ts';
 
 /** Also failures that were made good: the row of their product shows by what. */
 const all = () => true;
@@ -20,15 +20,17 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
   const enabled = useStore(form.state, (state) => state.options.enabled);
   const isNewer = useStore(form.state, (state) => state.options.model !== 'legacy');
   const liveRows = useStore(work.view, (view) => view.rows);
-  const tasks = useStoredTasks(pageId, businessMode, all);
+  const workflows = useStore(work.view, (view) => view.workflows);
+  const listed = useStoredTasks(pageId, businessMode, all);
 
   const rows = useMemo((): readonly PackageRow[] => {
     const showsStored = isNewer || products.length === 0;
-    const stored = showsStored ? restoredPackageRows(storedPackageTasks(tasks, businessMode)) : [];
+    const tasks = storedPackageTasks(withUnlisted(listed, pendingRequests({ workflows })), businessMode);
+    const stored = showsStored ? restoredPackageRows(tasks) : [];
     if (stored.length > 0) return stored;
     if (liveRows.length > 0) return liveRows;
     return products.map((product) => waitingRow(product, enabled));
-  }, [isNewer, products, enabled, liveRows, tasks, businessMode]);
+  }, [isNewer, products, enabled, liveRows, listed, workflows, businessMode]);
   return (
     <section className={s.matrix} style={{ '--rows': Math.max(rows.length, 1) } as CSSProperties}>
       <SectionHead title="商品进度矩阵" note="每个商品会创建独立素材包文件夹，失败项会保留原因。" />

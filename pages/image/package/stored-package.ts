@@ -15,6 +15,15 @@ export function storedPackageTasks(tasks: readonly StoredGenerationTask[], busin
   );
 }
 
+/** After a few days the list of tasks has forgotten what was never sent. It still waits for the seller. */
+export function withUnlisted(
+  listed: readonly StoredGenerationTask[],
+  pending: readonly StoredGenerationTask[],
+): StoredGenerationTask[] {
+  const ids = new Set(listed.map(({ id }) => id));
+  return [...listed, ...pending.filter(({ id }) => !ids.has(id))];
+}
+
 /** The requests of each product, by its folder. */
 export function byProductFolder(tasks: readonly StoredGenerationTask[]): Map<string, StoredGenerationTask[]> {
   const folders = new Map<string, StoredGenerationTask[]>();
