@@ -17,6 +17,9 @@ import { sumDecimalPoints } from './request-points.ts';
 import { areDistinct, type CoordinatorOptions, createRequestSteps, eventOf, sameText } from './request-steps.ts';
 import { submitRequest } from './submit-request.ts';
 
+/** The form that the requests are made from, as it was at the press; nothing for what was written down before that. */
+type DraftRevision = number | undefined;
+
 /** Never repeats while the program runs, so that no review can be taken for another one. */
 let lastReview = 0;
 
@@ -30,7 +33,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   const steps = createRequestSteps(options);
   /** Cards of an earlier press may be closed at any moment of this one. The others still leave. */
   const isWanted = ({ id }: PendingImageRequest) => !options.isClosed?.(id);
-  let review: (ImageWorkflowReview & { draftRevision: number }) | undefined;
+  let review: (ImageWorkflowReview & { draftRevision: DraftRevision }) | undefined;
   let isBusy = false;
   let isHeldBack = false;
 
@@ -45,10 +48,20 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     }
   }
 
+  function assertWanted(draftRevision?: DraftRevision): void {
+    steps.assertLifecycle();
+    refuseUnless(!isHeldBack, '已停止后续提交，未提交的请求没有发出');
+    if (draftRevision !== undefined) steps.assertDraft(draftRevision);
+  }
+
   /** Prepares the requests and writes down what they will cost. Nothing is sent before `confirm`. */
-  async function quote(given: readonly PendingImageRequest[], draftRevision: number): Promise<ImageWorkflowReview> {
+  async function quote(
+    given: readonly PendingImageRequest[],
+    draftRevision: DraftRevision,
+  ): Promise<ImageWorkflowReview> {
     review = undefined;
-    steps.assertDraft(draftRevision);
+    isHeldBack = false;
+    assertWanted(draftRevision);
     refuseUnless(areDistinct(given.map(({ id }) => id)), '生成请求为空或重复');
     const requests = given.filter(isWanted);
     const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === independentTaskKey;
@@ -116,17 +129,20 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   }
 
   /** Whether the results will find a place, and whether the service takes exactly these requests. */
-  async function checkBeforeSending(records: readonly PendingImageRequest[], draftRevision: number): Promise<void> {
+  async function checkBeforeSending(
+    records: readonly PendingImageRequest[],
+    draftRevision: DraftRevision,
+  ): Promise<void> {
     for (const folder of new Set(records.map(({ outputDir }) => outputDir))) {
       const isReady = folder.trim() !== '' && (await options.ensureOutputDirectory(folder)) === true;
       refuseUnless(isReady, '输出目录尚未就绪，本次未提交生成');
       steps.assertLifecycle();
     }
-    steps.assertDraft(draftRevision);
+    assertWanted(draftRevision);
     const capabilities = await options.api.getGenerationV2Capabilities();
     steps.assertLifecycle();
     for (const record of records) checkCapability(capabilities, record);
-    steps.assertDraft(draftRevision);
+    assertWanted(draftRevision);
   }
 
   function checkCapability(capabilities: GenerationV2Capabilities, record: PendingImageRequest): void {
@@ -146,7 +162,7 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
   async function confirm(reviewKey: string, onReady?: () => Promise<void>): Promise<ImageRequestEvent[]> {
     if (review?.reviewKey !== reviewKey) throw new Refusal('生成准备已失效，请重新点击生成或继续原请求');
     const { draftRevision } = review;
-    steps.assertDraft(draftRevision);
+    assertWanted(draftRevision);
     const tasks = review.tasks.filter(isWanted);
     const records = tasks.flatMap(({ id }) => steps.readRecord(id) ?? []);
     const isUnchanged =
@@ -155,20 +171,16 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     await checkBeforeSending(records, draftRevision);
     if (onReady) {
       await onReady();
-      steps.assertDraft(draftRevision);
+      assertWanted(draftRevision);
     }
     review = undefined;
-    isHeldBack = false;
-    const assertCurrent = () => {
-      steps.assertLifecycle();
-      refuseUnless(!isHeldBack, '已停止后续提交，未提交的请求没有发出');
-    };
+    const assertCurrent = () => assertWanted();
     const send = (record: PendingImageRequest) => submitRequest(steps, record, assertCurrent);
     return runWithConcurrency(records, send, { concurrency: options.concurrency, assertCurrent });
   }
 
   return {
-    quote: (requests: readonly PendingImageRequest[], draftRevision: number) =>
+    quote: (requests: readonly PendingImageRequest[], draftRevision?: DraftRevision) =>
       exclusively(() => quote(requests, draftRevision)),
 
     confirm: (reviewKey: string, onReady?: () => Promise<void>) => exclusively(() => confirm(reviewKey, onReady)),

@@ -295,6 +295,24 @@ test('the view says while requests leave, and a change of the form then stops no
   expect(page.service.sent).toHaveLength(5);
 });
 
+test.each([
+  ['the form changes', 1],
+  ['they are given up', 0],
+] as const)('what an earlier press has left is sent as it was, and meanwhile %s', async (_, sent) => {
+  const { submit } = page.service.answers;
+  page.service.answers.submit = () => Promise.reject(transportError('network_error', { neverLeft: true }));
+  page.options.keepsUnsent = true;
+  await page.press();
+  page.service.answers.submit = submit;
+  page.service.sent.length = 0;
+  const sending = page.recoverPending(page.ledgerIds());
+  if (sent) page.invalidateQuote();
+  else await page.cancelPending();
+  await sending;
+  await page.pass(0);
+  expect([page.service.sent.length, page.ledgerIds()]).toEqual([sent, []]);
+});
+
 test('what was never sent can be given up from any form, beside a request that may have left', async () => {
   page.service.answers.submit = () => Promise.reject(new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, ''));
   await page.press(2);

@@ -190,7 +190,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
 
   async function quoteAndSend(
     requests: readonly PendingImageRequest[],
-    draftRevision: number,
+    draftRevision: number | undefined,
     quoteOnly: boolean,
   ): Promise<ImageWorkflowReview | null> {
     dropReview();
@@ -248,7 +248,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       return followUp.recoverNow(requests.map(({ id }) => id)).then(() => null);
     }
     return operate(async () => {
-      const draftRevision = run.options().draftRevisionRef.current;
+      // Whoever sees the price first may change the form instead. What is sent at once is sent as it was left.
+      const draftRevision = quoteOnly ? run.options().draftRevisionRef.current : undefined;
       const pending = matchingRequests(ids).filter((request) => !independentImages.covers(request));
       if (pending.length === 0) return null;
       const isOpen = pending.some((request) => !request.taskId && request.generationSubmissionState === 'unknown');
