@@ -82,6 +82,12 @@ export function createNewerRun(work: PageWorkBase) {
       work.showMessageFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
   }
 
+  /** The page speaks of the first of them. */
+  function goOnWith(unsent: readonly PendingImageRequest[]): void {
+    sentIds = unsent.map(({ id }) => id);
+    if (unsent[0]) work.select(unsent[0]);
+  }
+
   async function startOmbrix35Run(submission: Submission): Promise<void> {
     if (!isWholeNumber(submission.form.count, 1, mostImages)) {
       work.show('图片张数必须为 1–10 的整数，本次未提交', true);
@@ -97,8 +103,7 @@ export function createNewerRun(work: PageWorkBase) {
       work.show(openOrderText(sentText, [open], work.clock.now()), false, { fields: 'all' });
       return;
     }
-    sentIds = unsent.map(({ id }) => id);
-    if (unsent[0]) work.select(unsent[0]);
+    goOnWith(unsent);
     // While the service is asked, the seller may choose the folder of the next product.
     const outputDir = work.outputDir();
     await beginQuote(() => build(submission, draftKey, outputDir), { draftKey, mayRepeat: true });
@@ -130,8 +135,8 @@ export function createNewerRun(work: PageWorkBase) {
     /** Sends what other forms have left. It comes into the folder that shows by now. */
     async sendUnsent(ids: readonly string[]): Promise<void> {
       work.notice.press();
-      sentIds = ids;
       for (const id of ids) changeFolder(id, work.outputDir());
+      goOnWith(workflow.view().pending.filter(({ id }) => ids.includes(id)));
       await recoverPending(ids);
     },
     async cancelUnsubmittedRequests(): Promise<void> {

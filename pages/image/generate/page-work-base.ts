@@ -9,7 +9,7 @@ import {
   initialWorkflowView,
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
-import { createLastOrders } from '../../core/tasks/last-orders.ts';
+import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -85,7 +85,7 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     businessMode,
     view,
     notice,
-    lastOrders: createLastOrders(tasks),
+    lastOrders: createLastingOrders(`${pageId}:${businessMode}`, tasks),
     isWanted,
     show: notice.tell,
     storedTask,

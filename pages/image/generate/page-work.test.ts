@@ -10,9 +10,11 @@ import {
   sellerWhoChooses,
   takeAllTurns,
 } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
 import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
+import { leftOfOtherForms } from '../left-of-other-forms.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
 import { formSignature, leftOfForm } from './newer-run.ts';
 import { warningBefore } from './order-again.ts';
@@ -731,6 +733,33 @@ test.each([
     expect([before, warning()]).toEqual(said);
   },
 );
+
+test('Ombrix3.5: what an earlier start has left is sent with a warning if it was made since, and says what becomes of it', async () => {
+  vi.stubGlobal('localStorage', memoryStorage());
+  const page = imagePage();
+  const { submit } = page.answers;
+  page.answers.submit = () => Promise.reject(keptBack['a new price']);
+  await page.open().submitImageRequest(submission('image_gpt_2_5', { count: 2 }, ['cup.png']));
+  await page.restart();
+  const work = page.open();
+  page.answers.submit = submit;
+  // The same photo once more is another one to the form.
+  const anew = submission('image_gpt_2_5', { count: 1 }, ['cup.png']);
+  for (const image of anew.images) image.id = 'anew';
+  const left = () =>
+    leftOfOtherForms(work.view.getState().workflow.pending, formSignature(anew), work.lastOrders, work.sendUnsent);
+  const before = left();
+  await work.submitImageRequest(anew);
+  await page.pass(3_000);
+  const warned = { count: 2, isPaidElsewhere: true };
+  expect([before, left()]).toMatchObject([{ ...warned, isPaidElsewhere: false }, warned]);
+
+  page.answers.submit = () => Promise.reject(new ApiRequestError(402, {}, '点数不足'));
+  page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  left().onSend();
+  await page.pass(3_000);
+  expect(work.view.getState()).toMatchObject({ message: '点数不足', hasFailed: true });
+});
 
 test('Ombrix3.5: a press for what was left says why it sends nothing, also where the reply to another got lost', async () => {
   const page = imagePage();
