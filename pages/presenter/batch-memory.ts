@@ -39,7 +39,7 @@ export function createBatchMemory(
     warning(signatures: readonly string[]): string {
       if (goesOnWith(signatures)) return '';
       const running = signatures.filter((signature) => !hasEnded(taskFor(signature) ?? {})).length;
-      return repeatWarning({ paid: signatures.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
+      return warningOfAll(signatures.length, running);
     },
 
     /** Of these the next press pays for. It leaves `left` alone in any case, and begins by forgetting `anew`. */
@@ -97,6 +97,10 @@ export function createBatchMemory(
     },
   };
 }
+
+/** Before a press that makes nothing but what was ordered before. */
+export const warningOfAll = (paid: number, running: number): string =>
+  repeatWarning({ paid, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
 
 /** An order that isn't confirmed ends its batch. Where others were still to be sent, that stays to be read. */
 export const unconfirmedTone = (isLast: boolean): Notice['tone'] => (isLast ? 'busy' : 'info');

@@ -114,6 +114,16 @@ test.each([{}, { status: 'running' }, { isLater: true }])(
   },
 );
 
+test('after a restart the seller reads that the film is still being made, and nothing once it is there', async () => {
+  const { work, tick } = await pageWithFilm({ isLater: true });
+  tick('杯');
+  const { videos } = work.view.getState();
+  work.view.setState({ videos: videos.map((film) => ({ ...film, status: 'running' })) });
+  expect(work.videoWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  work.view.setState({ videos });
+  expect(work.videoWarning()).toBe('');
+});
+
 test('neither a deleted film counts as made, nor that of an earlier audio of the same text', async () => {
   const { work, changePortrait, tick } = await pageWithFilm();
   changePortrait();
