@@ -6,13 +6,6 @@ const endPixels = 24;
 /** For a button in the log: while the hand is on it, it stays there. The next one looks alike and must not take its press. */
 export const heldInPlace = { 'data-held': true };
 
-interface Held {
-  button: Element;
-  top: number;
-  /** Of the log, as holding the button has left it. */
-  scrollTop: number;
-}
-
 const topOf = (button: Element) => button.getBoundingClientRect().top;
 
 /**
@@ -26,10 +19,12 @@ export function useLogEnd(conversationId: string, isSending: boolean): RefObject
   useLayoutEffect(() => {
     const element = log.current;
     if (!element) return;
-    let held: Held | undefined;
+    let held: { button: Element; top: number } | undefined;
+    /** Where the log was last. When the event for it comes, more may have been said, and the hand may have gone. */
+    let place = 0;
     const hold = (button?: Element) => {
       if (button === held?.button) return;
-      held = button ? { button, top: topOf(button), scrollTop: element.scrollTop } : undefined;
+      held = button && { button, top: topOf(button) };
       // The browser would hold something else.
       element.style.overflowAnchor = held ? 'none' : '';
     };
@@ -38,16 +33,19 @@ export function useLogEnd(conversationId: string, isSending: boolean): RefObject
     const letGo = () => hold();
     const showEnd = () => {
       if (!held?.button.isConnected) letGo();
-      if (held) {
-        element.scrollTop += topOf(held.button) - held.top;
-        held.scrollTop = element.scrollTop;
-      } else if (isAtEnd.current) element.scrollTop = element.scrollHeight;
+      if (held) element.scrollTop += topOf(held.button) - held.top;
+      else if (isAtEnd.current) element.scrollTop = element.scrollHeight;
+      else return;
+      place = element.scrollTop;
     };
     const notePlace = () => {
       // A hidden page has no height, and its place must not be forgotten.
-      if (element.clientHeight === 0 || element.scrollTop === held?.scrollTop) return;
-      letGo();
-      isAtEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < endPixels;
+      if (element.clientHeight === 0) return;
+      const { scrollTop } = element;
+      if (scrollTop !== place) letGo();
+      const isNearEnd = element.scrollHeight - scrollTop - element.clientHeight < endPixels;
+      isAtEnd.current = isNearEnd || (isAtEnd.current && scrollTop >= place);
+      place = scrollTop;
     };
     const sizes = new ResizeObserver(showEnd);
     sizes.observe(element);

@@ -76,6 +76,8 @@ const Screen = ({ state }: { state: StoreApi<AgentWorkspaceState> }) => (
   </div>
 );
 
+const frame = () => new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+
 /** The screen over a state that the test changes. */
 function open(send: AgentWorkspaceState['send']) {
   const box = createPromptBox();
@@ -235,13 +237,17 @@ test('the log follows its end while the reader is there', async () => {
   await expect.element(page.getByRole('log')).toBeVisible();
   const log = page.getByRole('log').element();
   const distance = () => Math.round(log.scrollHeight - log.scrollTop - log.clientHeight);
-  say(20);
+  // More comes before the log tells of its last move.
+  for (const count of [18, 19, 20]) {
+    say(count);
+    await frame();
+  }
   await expect.poll(() => log.scrollHeight).toBeGreaterThan(log.clientHeight);
   await expect.poll(distance).toBe(0);
   log.scrollTop = 100;
-  await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  await frame();
   say(21);
-  await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  await frame();
   expect(log.scrollTop).toBe(100);
   state.setState({ planning: true });
   await expect.poll(distance).toBe(0);
@@ -273,7 +279,7 @@ test('the button that takes a message back stays under the hand while the turn o
   const { x, y } = button.element().getBoundingClientRect();
   show(2);
   await expect.poll(() => page.getByRole('article').elements()).toHaveLength(texts.length + 2);
-  await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
+  await frame();
   document
     .elementFromPoint(x + 9, y + 9)
     ?.closest('button')
@@ -281,32 +287,50 @@ test('the button that takes a message back stays under the hand while the turn o
   expect(stop).toHaveBeenCalledExactlyOnceWith('再画两张图');
 });
 
+/** A message between two answers of so many lines. */
+function showBetween(state: StoreApi<AgentWorkspaceState>, above: number, below: number, status = 'queued') {
+  const message = (role: 'user' | 'assistant', id: string, content = id) =>
+    ({ id, role, content, createdAt: '', assetIds: [], turnId: id }) as const;
+  const answer = (id: string, lines: number) => message('assistant', id, '一行\n'.repeat(lines));
+  const messages = [answer('above', above), message('user', '画包'), answer('below', below)];
+  const turns = [{ ...newAgentTurn('画包', 'c'), status }];
+  state.setState(({ current, runtime }) => ({
+    current: current && { ...current, messages },
+    runtime: runtime && { ...runtime, turns },
+  }));
+  return page.getByRole('article').filter({ hasText: '画包' });
+}
+
 test('what the reader has scrolled up to stays in place under a resting hand, also once its button has gone', async () => {
   const state = open(async () => true);
-  const frames = async () => {
-    for (let frame = 0; frame < 3; frame++)
-      await new Promise((shown) => requestAnimationFrame(() => setTimeout(shown)));
-  };
-  const show = async (lines: number, status: string) => {
-    const message = (role: 'user' | 'assistant', id: string, content = id) =>
-      ({ id, role, content, createdAt: '', assetIds: [], turnId: id }) as const;
-    const answer = message('assistant', '好的', '一行\n'.repeat(lines));
-    const messages = [answer, message('user', '画包'), message('user', '一行\n'.repeat(60))];
-    const turns = [{ ...newAgentTurn('画包', 'c'), status }];
-    state.setState(({ current, runtime }) => ({
-      current: current && { ...current, messages },
-      runtime: runtime && { ...runtime, turns },
-    }));
-    await frames();
-  };
-  await show(40, 'queued');
-  const article = page.getByRole('article').filter({ hasText: '画包' });
-  const top = () => Math.round(article.element().getBoundingClientRect().top);
+  const article = showBetween(state, 40, 60);
+  await expect.element(article).toBeInTheDocument();
   article.element().scrollIntoView();
-  await frames();
+  await frame();
   await article.getByRole('button').hover();
-  await show(40, 'stopped');
-  const before = top();
-  await show(50, 'stopped');
-  expect(top()).toBe(before);
+  const topWith = async (lines: number) => {
+    showBetween(state, lines, 60, 'stopped');
+    await frame();
+    await frame();
+    return Math.round(article.element().getBoundingClientRect().top);
+  };
+  expect(await topWith(40)).toBe(await topWith(50));
+});
+
+test('the log follows its end again once the hand has left a button', async () => {
+  const state = open(async () => true);
+  await showBetween(state, 40, 3).getByRole('button').hover();
+  let isOn = true;
+  const speech = (async () => {
+    for (let more = 1; isOn; more++) {
+      showBetween(state, 40 + more, 3 + more);
+      await frame();
+    }
+  })();
+  await page.getByLabelText('给 Agent 的消息').hover();
+  isOn = false;
+  await speech;
+  showBetween(state, 200, 200);
+  const log = page.getByRole('log').element();
+  await expect.poll(() => Math.round(log.scrollHeight - log.scrollTop - log.clientHeight)).toBe(0);
 });
