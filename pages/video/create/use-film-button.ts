@@ -2,9 +2,11 @@ import { useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
@@ -42,7 +44,7 @@ export function useFilmButton(
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
-  const orders = useLastOrders();
+  const orders = useLastOrders(() => ordersOfTasks(pageTasks('video', businessMode), ({ details }) => details?.film));
   const notice = useNotice(choices);
   const release = () => {
     isSending.current = false;
@@ -91,6 +93,7 @@ export function useFilmButton(
       if (!isAccountScopeCurrent(account)) return;
 
       const own = { businessMode, page: 'video', outputDir, saveAs: { baseName: `${businessMode}_video` } } as const;
+      const wanted = filmSignature(model, draft);
       const { duration, ratio: _, resolution: __, ...others } = settingsOf(model, draft);
       noneLeft(others);
       const task = newOlderTask({
@@ -107,9 +110,10 @@ export function useFilmButton(
           model: model.label,
           seconds: String(duration),
           photo: chosen.find(({ kind }) => kind === 'image')?.name ?? '',
+          film: wanted,
         },
       });
-      orders.note([{ thing: filmSignature(model, draft), id: clientRequestId }], '');
+      orders.note([{ thing: wanted, id: clientRequestId }], '');
       void orderFilm(apiClient, {
         task,
         body,

@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import type { OnBody } from '../../core/api/client/send.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { transportError } from '../../core/base/request-errors.ts';
+import { render } from '../../ui/render.fixture.ts';
 import { film, serviceWith, show } from './video-creation.fixture.tsx';
 
 test('a pasted picture becomes a reference wherever the focus is, and text stays text', async () => {
@@ -211,4 +212,11 @@ test.each([
   await expect.element(button).toBeEnabled();
   await page.getByLabelText('提示词').fill('杯子立稳');
   await expect.element(warning).not.toBeInTheDocument();
+
+  // As after a restart.
+  render(null);
+  await expect.element(button).not.toBeInTheDocument();
+  show(apiClient);
+  await page.getByLabelText('提示词').fill('杯子落下');
+  await expect.element(warning).toBeVisible();
 });
