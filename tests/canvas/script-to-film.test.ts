@@ -127,6 +127,18 @@ test('whoever looks through the models finds the length and the sound of his fil
   expect(cardOf(canvas, film).editor_state).toMatchObject(whole);
 });
 
+test('a card that undo hides before it has its new model keeps its instruction', async () => {
+  const other = film;
+  canvas.takeUndoSnapshot();
+  film = (await canvas.addNode('video', { x: 100, y: 900 }))?.id ?? '';
+  canvas.setNodePrompt(film, '晨光');
+  await canvas.savePrompts();
+  service.faults.order({ path: `/nodes/${other}`, method: 'PATCH', kind: 'late', ms: 50 });
+  await Promise.all([canvas.patchNode(other, { title: '短片' }), pickModel('video_minimax_h3'), canvas.undoCanvas()]);
+  canvas = await computer.restart();
+  expect(cardOf(canvas, film).editor_state).toMatchObject({ logical_model_key: 'video_minimax_h3', message: '晨光' });
+});
+
 test.each([
   ['', []],
   [', also when the answer to his order gets lost', ['drop-reply']],

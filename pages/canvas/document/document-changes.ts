@@ -71,7 +71,9 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
 
     /** New settings from the press on. The instruction stays the one that the card has when their turn comes. */
     function patchSettings(nodeId: string, settings: Fields, isNeeded?: () => boolean): Promise<boolean> {
-      const message = () => document.nodeOf(nodeId)?.editor_state?.message;
+      // Undo may have hidden it meanwhile.
+      const node = () => document.nodeOf(nodeId) ?? document.heldNode(currentId(nodeId));
+      const message = () => node()?.editor_state?.message;
       return patchNode(nodeId, () => ({ editor_state: { ...settings, message: message() } }), undefined, isNeeded);
     }
 
