@@ -157,7 +157,6 @@ export function useImageOrders(
     button,
     ofOtherForms: leftOfOtherForms(workflow.pending, newer ? newer.draftKey : undefined, lastOrders, (ids) => {
       notice.press();
-      for (const id of ids) workflow.changeFolder(id, outputDir);
       return workflow.recoverPending(ids);
     }),
     warning: warning(),

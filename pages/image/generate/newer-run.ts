@@ -56,7 +56,7 @@ export function createNewerRun(work: PageWorkBase) {
   };
   const options = () => ({ ...settings, session: work.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: work });
-  const { beginQuote, recoverPending, changeFolder, cancelPending } = workflow.operations;
+  const { beginQuote, recoverPending, cancelPending } = workflow.operations;
 
   workflow.subscribe(() => {
     const before = work.view.getState().workflow;
@@ -132,10 +132,9 @@ export function createNewerRun(work: PageWorkBase) {
     formChanged(): void {
       draftRevisionRef.current += 1;
     },
-    /** Sends what other forms have left. It comes into the folder that shows by now. */
+    /** Sends what other forms have left. */
     async sendUnsent(ids: readonly string[]): Promise<void> {
       work.notice.press();
-      for (const id of ids) changeFolder(id, work.outputDir());
       goOnWith(workflow.view().pending.filter(({ id }) => ids.includes(id)));
       await recoverPending(ids);
     },

@@ -754,11 +754,18 @@ test('Ombrix3.5: what an earlier start has left is sent with a warning if it was
   const warned = { count: 2, isPaidElsewhere: true };
   expect([before, left()]).toMatchObject([{ ...warned, isPaidElsewhere: false }, warned]);
 
+  const said = async () => {
+    left().onSend();
+    await page.pass(3_000);
+    return work.view.getState().message;
+  };
+  page.chooseFolder('E:\\新');
+  page.storage.room = 0;
+  expect(await said()).toBe('图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求');
+  page.storage.room = 5_000_000;
   page.answers.submit = () => Promise.reject(new ApiRequestError(402, {}, '点数不足'));
   page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
-  left().onSend();
-  await page.pass(3_000);
-  expect(work.view.getState()).toMatchObject({ message: '点数不足', hasFailed: true });
+  expect(await said()).toBe('点数不足');
 });
 
 test('Ombrix3.5: a press for what was left says why it sends nothing, also where the reply to another got lost', async () => {

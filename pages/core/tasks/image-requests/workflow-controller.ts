@@ -163,11 +163,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     return operate(async () => {
       const isOfDraft = ({ details }: PendingImageRequest) => !draftKey || details?.generationDraftKey === draftKey;
       const ledger = run.readLedger();
-      // They lie where the page saves by now.
-      const unsent = unsentOfDraft(ledger, draftKey).map((request) => ({
-        ...request,
-        outputDir: shownFolderOf(request) || request.outputDir,
-      }));
+      const unsent = unsentOfDraft(ledger, draftKey).map(inShownFolder);
       const buildsAnew = run.pendingWorkflow.page === 'outfit_batch' || unsent.length === 0;
       const isUnderWay = (request: PendingImageRequest) =>
         isOfDraft(request) && mayHaveLeft(request) && !(mayRepeat && request.taskId);
@@ -256,7 +252,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       refuseUnless(!(quoteOnly && isOpen), '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成');
       const sent = pending.filter(isToBeFollowed);
       isPreparing = sent.length < pending.length;
-      if (sent.length === 0) return quoteAndSend(pending, draftRevision, quoteOnly);
+      const unsent = quoteOnly ? pending : pending.map(inShownFolder);
+      if (sent.length === 0) return quoteAndSend(unsent, draftRevision, quoteOnly);
       const events = await coordinator().recover(sent.map(({ id }) => id));
       await followUp.handleImageRequestEvents(events, { coordinator: coordinator() });
       return null;
@@ -327,5 +324,11 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     },
   };
 }
+
+/** What was left comes where the page saves by now. */
+const inShownFolder = (request: PendingImageRequest): PendingImageRequest => ({
+  ...request,
+  outputDir: shownFolderOf(request) || request.outputDir,
+});
 
 export type ImageWorkflow = ReturnType<typeof createImageWorkflow>;
