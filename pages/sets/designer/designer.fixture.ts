@@ -4,10 +4,12 @@ import type { Fields } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { createImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
+import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
-import { createTaskStore } from '../../core/tasks/store/task-store.ts';
+import { createTaskStore, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
+import { pageId } from './designer-base.ts';
 import { createDesignerWork, type DesignerWork } from './designer-work.ts';
 import type { SetMaterial } from './materials.ts';
 
@@ -91,7 +93,8 @@ export function designerPage() {
 
   const host = savingHost((image, _, folder) => answers.save(image, folder));
   const pages: DesignerWork[] = [];
-  const tasks = createTaskStore({ storage, now: clock.now, announce: () => pages.at(-1)?.followTasks() });
+  const announce = (event: string) => event === taskStoreChangeEvent && pages.at(-1)?.followTasks();
+  const tasks = createTaskStore({ storage, now: clock.now, announce });
 
   /** The page as it is after a start of the program, or after signing in again. */
   function open(): DesignerWork {
@@ -137,6 +140,10 @@ export function designerPage() {
     leave(work: DesignerWork): void {
       account = beginAccountScope(session);
       work.stop();
+    },
+    chooseFolder(folder: string): void {
+      page.outputDir = folder;
+      chooseOutputDir(pageId, folder, { apiClient: api, businessMode: 'domestic' });
     },
     tasks,
     put: (records: readonly StoredGenerationTask[]) => tasks.upsertGenerationTasks(records),

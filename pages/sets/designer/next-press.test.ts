@@ -38,7 +38,7 @@ test('where the connection breaks in the middle of a set, the next press pays fo
 test('after a restart the rest is sent as it was, into the folder that the page shows', async () => {
   const { page, work, charged } = await brokenSet();
   page.leave(work);
-  page.outputDir = 'E:\\新';
+  page.chooseFolder('E:\\新');
   const later = page.open();
   await page.pass(1);
   later.updateMaterials(() => [{ ...materialOf('cup', 'product'), asset_id: 'asset-anew' }]);
@@ -49,6 +49,17 @@ test('after a restart the rest is sent as it was, into the folder that the page 
     ...Array(5).fill('E:\\新'),
   ]);
   expect(Object.keys(later.view.getState().slots)).toHaveLength(9);
+});
+
+test('a full store and another folder leave the rest unsent, and the page says why', async () => {
+  const { page, work, charged } = await brokenSet();
+  page.chooseFolder('E:\\新');
+  page.storage.room = 0;
+  await Promise.all([work.sendUnsent(), page.pass(30)]);
+  expect(charged).toHaveLength(4);
+  expect(work.view.getState().perImageWorkflow.message).toBe(
+    '图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求',
+  );
 });
 
 test('an image that got no connection when it was made anew is paid for once, also after a restart', async () => {

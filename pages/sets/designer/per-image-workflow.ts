@@ -50,7 +50,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   };
   const options = () => ({ ...settings, session: base.session() });
   const workflow = createImageWorkflow({ account, settings, options, parts: base });
-  const { beginQuote, changeFolder, recoverPending, giveUp } = workflow.operations;
+  const { beginQuote, recoverPending, giveUp } = workflow.operations;
 
   workflow.subscribe(() => base.set({ perImageWorkflow: workflow.view() }));
 
@@ -115,21 +115,18 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
       await beginQuote(() => build(order, details), { independentKey: regenerationKey });
       return;
     }
-    showUnsent(unsentOfDraft(workflow.view().pending, draftKey));
+    showSetOf(unsentOfDraft(workflow.view().pending, draftKey));
     await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
   }
 
-  /** Before they leave: their images are saved where the page saves by now. */
-  function showUnsent(requests: readonly PendingImageRequest[]): void {
-    for (const { id } of requests) changeFolder(id, base.outputDir());
-    const [first] = requests;
+  function showSetOf([first]: readonly PendingImageRequest[]): void {
     if (first) view.show(first.generationBatchId);
   }
 
   /** What earlier presses have left of any set, as it was written down: after a restart no photo is the same any more. */
   async function sendUnsent(): Promise<void> {
     const unsent = workflow.view().pending.filter(isUnsent);
-    showUnsent(unsent);
+    showSetOf(unsent);
     await recoverPending(unsent.map(({ id }) => id));
   }
 
