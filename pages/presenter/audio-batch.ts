@@ -17,14 +17,14 @@ function audioOrders(view: PresenterView, scripts: readonly ScriptDraft[]) {
   const { speed, volume } = sentNumbers(view);
   const emotionId = chosenEmotion(view)?.id;
   return scripts.map(({ id, text }) => {
-    const asked = {
+    const body = {
       script_text: text,
       voice_id: chosenVoice(view)?.id,
       speed,
       volume,
       ...(emotionId && { emotion_id: emotionId }),
     };
-    return { id, text, asked, signature: digitalHumanRequestSignature('tts', asked) };
+    return { id, text, body, signature: digitalHumanRequestSignature('tts', body) };
   });
 }
 
@@ -55,7 +55,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     const due = orders.filter(({ signature }) => dueSignatures.includes(signature));
     const isListAgain = isAgain && orders.length > 1 && due.length > 0;
     const again = isListAgain ? `清单中的文案都已配音，再次生成会重做 ${due.length} 条并重新扣点` : '';
-    return { orders, left, due, warning: memory.warning(signatures) || again };
+    return { orders, left, due, warning: memory.warning(due) || again };
   }
 
   const shownPress = () => leaving ?? nextPress();
@@ -88,10 +88,10 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
         for (const order of orders) {
           current = order;
           if (!(await requests.mayLeave())) return;
-          const { text, asked, signature } = order;
+          const { text, signature } = order;
           if (batch.skips(signature)) continue;
           const clientRequestId = makeDigitalHumanRequestId('dh-tts');
-          const body = { client_request_id: clientRequestId, ...asked };
+          const body = { client_request_id: clientRequestId, ...order.body };
           batch.sent(signature, clientRequestId);
           const request = { kind: 'tts', clientRequestId, signature, body } as const;
           const reply = await requests.send(request, apiClient.submitDigitalHumanTtsTask);
@@ -116,10 +116,10 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
    * Films are made of what is ordered last: he ticks it once it is there. The first voice of the list becomes his own with
    * the order: later the service may put another one before it.
    */
-  function noteOrdered({ id, text, asked }: AudioOrder, earlierTicks: readonly string[]): void {
+  function noteOrdered({ id, text, body }: AudioOrder, earlierTicks: readonly string[]): void {
     work.selectAudios(view.getState().selectedAudioIds.filter((ticked) => !earlierTicks.includes(ticked)));
     work.change(({ written, voiceId }) => ({
-      voiceId: voiceId || (asked.voice_id ?? ''),
+      voiceId: voiceId || (body.voice_id ?? ''),
       written: written?.id === id ? { id, text } : written,
     }));
   }

@@ -2,7 +2,21 @@ import { repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
 import { hasPendingSignature } from './request-journal.ts';
-import { hasEnded, hasFailed, type PresenterTaskKind, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
+import {
+  hasEnded,
+  hasFailed,
+  type PresenterTaskKind,
+  requestIdOf,
+  spokenTextOf,
+  type TaskRecord,
+  taskIdOf,
+  voiceIdOf,
+} from './tasks/task-record.ts';
+
+interface PresenterOrder {
+  signature: string;
+  body: { script_text: string; voice_id: string | undefined };
+}
 
 /**
  * What this page has ordered. A press pays only for what is new in it: what was never ordered with the same texts and
@@ -17,6 +31,8 @@ export function createBatchMemory(
 ) {
   /** By signature: the request that was sent last for it. */
   const requestIds = new Map<string, string>();
+  /** By request id: the signature of everything that was sent. */
+  const signatures = new Map<string, string>();
   /** When the last batch ended, nobody knew what had become of these. */
   let open: readonly string[] = [];
 
@@ -27,19 +43,35 @@ export function createBatchMemory(
     return taskId ? records().find((record) => taskIdOf(record) === taskId && !hasFailed(record)) : undefined;
   }
 
+  /**
+   * Any order for it, also an earlier one than the last. Nobody knows the settings of an earlier start any more, only that
+   * the same text is spoken in the same voice.
+   */
+  const isBeingMade = ({ signature, body }: PresenterOrder) =>
+    records().some((record) => {
+      if (hasEnded(record)) return false;
+      const known = signatures.get(requestIdOf(record));
+      if (known) return known === signature;
+      return spokenTextOf(record) === body.script_text && voiceIdOf(record) === body.voice_id;
+    });
+
   /** Something of it is still missing, so that the rest isn't ordered again. */
   const goesOnWith = (signatures: readonly string[]) =>
     signatures.some((signature) => !taskFor(signature) || open.includes(signature));
+
+  function note(signature: string, requestId: string): void {
+    requestIds.set(signature, requestId);
+    signatures.set(requestId, signature);
+  }
 
   return {
     /** The seller wants another one. */
     forget: (signature: string): void => void requestIds.delete(signature),
 
-    /** What the seller reads before a press that makes again what is still being made. */
-    warning(signatures: readonly string[]): string {
-      if (goesOnWith(signatures)) return '';
-      const running = signatures.filter((signature) => !hasEnded(taskFor(signature) ?? {})).length;
-      return warningOfAll(signatures.length, running);
+    /** What the seller reads before a press for these that makes again what is still being made. */
+    warning(due: readonly PresenterOrder[]): string {
+      const running = due.filter(isBeingMade).length;
+      return repeatWarning({ paid: due.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
     },
 
     /** Of these the next press pays for. It leaves `left` alone in any case, and begins by forgetting `anew`. */
@@ -64,7 +96,7 @@ export function createBatchMemory(
         skips(signature: string): boolean {
           const request = requests.openRequest(kind, signature);
           if (request) {
-            requestIds.set(signature, request.clientRequestId);
+            note(signature, request.clientRequestId);
             waitedMs = Math.max(waitedMs, now() - request.createdAt);
             unanswered++;
             return true;
@@ -75,7 +107,7 @@ export function createBatchMemory(
         },
         sent(signature: string, requestId: string): void {
           earlier.set(signature, requestIds.get(signature) ?? '');
-          requestIds.set(signature, requestId);
+          note(signature, requestId);
         },
         /** `isRefused`: the service has refused what was sent last. */
         end(isRefused = false): void {
@@ -97,10 +129,6 @@ export function createBatchMemory(
     },
   };
 }
-
-/** Before a press that makes nothing but what was ordered before. */
-export const warningOfAll = (paid: number, running: number): string =>
-  repeatWarning({ paid, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
 
 /** An order that isn't confirmed ends its batch. Where others were still to be sent, that stays to be read. */
 export const unconfirmedTone = (isLast: boolean): Notice['tone'] => (isLast ? 'busy' : 'info');

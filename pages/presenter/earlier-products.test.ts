@@ -124,6 +124,56 @@ test('after a restart the seller reads that the film is still being made, and no
   expect(work.videoWarning()).toBe('');
 });
 
+/** An audio, or the film of an earlier one, is ordered twice. */
+async function pageWithTwo(isFilm: boolean, restartAfter: number) {
+  const page = presenterPage();
+  let work = await page.open();
+  const fill = async () => {
+    await settled();
+    work.change({ script: isFilm ? '杯' : '鞋', portrait: { url: 'https://up.example/me', name: '我' } });
+    work.change({ isAuthorized: true });
+    work.selectAudios(['dhtts_1']);
+  };
+  work.change({ script: '杯' });
+  await work.submitAudioBatch();
+  await fill();
+  for (const audio of page.tasks) audio.status = 'succeeded';
+  page.answers.status = 'running';
+  for (const count of [1, 2]) {
+    await (isFilm ? work.submitVideoBatch() : work.submitAudioBatch());
+    if (count === restartAfter) work = await page.open();
+    await fill();
+  }
+  return { page, work };
+}
+
+test.each([
+  ['audio', 'later', 'succeeded', 0],
+  ['audio', 'later', 'failed', 0],
+  ['audio', 'earlier', 'succeeded', 0],
+  ['audio', 'later', 'succeeded', 1],
+  ['film', 'later', 'succeeded', 0],
+  ['film', 'later', 'failed', 0],
+  ['film', 'later', 'succeeded', 1],
+  ['film', 'earlier', 'succeeded', 2],
+])(
+  'of the same %s ordered twice the %s has %s first, and the seller reads that the other is still being made (restart after %i)',
+  async (kind, first, status, restartAfter) => {
+    const isFilm = kind === 'film';
+    const { page, work } = await pageWithTwo(isFilm, restartAfter);
+    const says = () => (isFilm ? work.videoWarning() : work.audioWarning());
+    const [later = {}, earlier = {}] = page.tasks;
+    const read = [says()];
+    for (const task of first === 'later' ? [later, earlier] : [earlier, later]) {
+      Object.assign(task, { status }, status === 'failed' && { result: {} });
+      await (isFilm ? work.reloadVideos() : work.refreshAudioHistory());
+      read.push(says());
+    }
+    const warning = '上一批仍在生成，再次提交会全部重做并重新扣点';
+    expect(read).toEqual([warning, warning, '']);
+  },
+);
+
 test('neither a deleted film counts as made, nor that of an earlier audio of the same text', async () => {
   const { work, changePortrait, tick } = await pageWithFilm();
   changePortrait();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { numbersOf } from '../core/tasks/numbers.fixture.ts';
 import { lostReply, presenterPage, refusal, settled } from './presenter-page.fixture.ts';
-import { isReadyAudio, spokenTextOf } from './tasks/task-record.ts';
+import { hasEnded, isReadyAudio, spokenTextOf, voiceIdOf } from './tasks/task-record.ts';
 
 const never = new AbortController().signal;
 
@@ -29,13 +29,19 @@ async function sell(seed: number): Promise<number> {
 
   async function press(): Promise<void> {
     const had = view().audios.map(spokenTextOf);
-    const due = work.audiosDue().map(({ text }) => text);
+    const orders = work.audiosDue();
+    const due = orders.map(({ text }) => text);
     const warning = work.audioWarning();
+    const making = view().audios.filter((audio) => !hasEnded(audio));
+    const isMadeTwice = orders.some(({ text, body }) =>
+      making.some((audio) => spokenTextOf(audio) === text && voiceIdOf(audio) === body.voice_id),
+    );
     const before = page.sent.length;
     await work.submitAudioBatch();
     const paid = page.sentTexts().slice(before).map(String);
     story.push(`of ${listed()} due ${due} "${warning}", paid ${paid}: ${view().notice?.text}`);
     expect(paid, story.join('\n')).toEqual(due.slice(0, paid.length));
+    expect(warning.startsWith('上一批仍在生成'), story.join('\n')).toBe(isMadeTwice);
     const again = paid.filter((text) => had.includes(text));
     voicedAgain += again.length;
     if (again.length === 0 || listed().length < 2 || !due.some((text) => listed().includes(text))) return;

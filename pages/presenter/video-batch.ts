@@ -2,7 +2,7 @@ import type { Fields } from '../core/base/read-first.ts';
 import { isRefused } from '../core/base/request-errors.ts';
 import { someMadeText } from '../core/tasks/repeated-order.ts';
 import { noVoiceText } from './availability.ts';
-import { createBatchMemory, unconfirmedTone, warningOfAll } from './batch-memory.ts';
+import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { VideoHistory } from './history.ts';
@@ -14,7 +14,6 @@ import type { TaskQueries } from './tasks/query-tasks.ts';
 import { isTimeoutFailure } from './tasks/request-failures.ts';
 import { dropPlaceholder, markSubmitFailed, putVideoRecord } from './tasks/task-lists.ts';
 import {
-  hasEnded,
   hasFailed,
   isVideoTask,
   requestIdOf,
@@ -53,8 +52,8 @@ export function createVideoBatch(
   let readBefore: string | undefined;
 
   /** In whatever settings. A film of earlier days doesn't name its audio, but speaks the same text in the same voice. */
-  function filmOf({ audioId, body }: VideoOrder): TaskRecord | undefined {
-    return view.getState().videos.find((film) => {
+  function isMade({ audioId, body }: VideoOrder): boolean {
+    return view.getState().videos.some((film) => {
       if (hasFailed(film) || !isVideoTask(film)) return false;
       const itsAudio = audioIds.get(requestIdOf(film));
       if (itsAudio) return itsAudio === audioId;
@@ -62,21 +61,15 @@ export function createVideoBatch(
     });
   }
 
-  /** By an earlier start: nobody knows any more in which settings. */
-  const isLeftRunning = (film: TaskRecord) => !hasEnded(film) && !audioIds.has(requestIdOf(film));
-
   const isToRemake = ({ audioId }: VideoOrder) => audioId === view.getState().audioToRemake;
 
   function videoWarning(): string {
     if (readBefore !== undefined) return readBefore;
     const orders = videoOrders(view.getState());
-    const signatures = signaturesOf(orders);
-    const due = memory.due(signatures, [], signaturesOf(orders.filter(isToRemake)));
-    const films = orders.filter(({ signature }) => due.includes(signature)).map(filmOf);
-    const made = films.filter((film) => film !== undefined);
-    const isPartlyMade = made.length > 0 && made.length < films.length;
-    const madeText = isPartlyMade ? someMadeText : warningOfAll(made.length, made.filter(isLeftRunning).length);
-    return memory.warning(due) || madeText;
+    const signatures = memory.due(signaturesOf(orders), [], signaturesOf(orders.filter(isToRemake)));
+    const due = orders.filter(({ signature }) => signatures.includes(signature));
+    const isPartlyMade = due.some(isMade) && !due.every(isMade);
+    return memory.warning(due) || (isPartlyMade ? someMadeText : '');
   }
 
   function refusal(): string {

@@ -64,7 +64,7 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
 
 function AudioCost({ work, view, permissions }: Pick<VoiceDockProps, 'work' | 'view' | 'permissions'>) {
   const due = work.audiosDue();
-  const requests = due.map(({ asked }) => ({ task_type: 'digital_human_tts', ...asked }));
+  const requests = due.map(({ body }) => ({ task_type: 'digital_human_tts', ...body }));
   const quote = useServerQuoteEstimate(work.apiClient, permissions, 'digital_human_tts', 'tts', requests);
   const { billing } = view.options ?? unknownOptions;
   const texts = due.map(({ text }) => text);
