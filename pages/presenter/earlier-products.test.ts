@@ -124,6 +124,29 @@ test('after a restart the seller reads that the film is still being made, and no
   expect(work.videoWarning()).toBe('');
 });
 
+test('after a restart the seller reads also of the first film of a busy day that it is made again', async () => {
+  const page = presenterPage();
+  const first = await page.open();
+  const texts = Array.from({ length: 30 }, (_, place) => `杯 ${place}`);
+  const portrait = { portrait: { url: 'https://up.example/me', name: '我' }, isAuthorized: true };
+  first.change({ drafts: draftsOf(...texts), ...portrait });
+  await first.submitAudioBatch();
+  await settled();
+  for (const audio of page.tasks) audio.status = 'succeeded';
+  await first.refreshAudioHistory();
+  first.selectAudios(page.tasks.map(({ task_id: id }) => String(id)));
+  await first.submitVideoBatch();
+  for (const film of page.tasks) film.status = 'succeeded';
+
+  const work = await page.open();
+  work.change({ script: '鞋', ...portrait });
+  await work.submitAudioBatch();
+  await settled();
+  // That of the last audio was ordered first.
+  work.selectAudios(['dhtts_30', 'dhtts_61']);
+  expect(work.videoWarning()).toBe(someMade);
+});
+
 /** An audio, or the film of an earlier one, is ordered twice. */
 async function pageWithTwo(isFilm: boolean, restartAfter: number) {
   const page = presenterPage();

@@ -19,6 +19,9 @@ import {
 } from './tasks/task-lists.ts';
 import { isReadyAudio, newestFirst, spokenTextOf, type TaskRecord, taskIdOf, voiceIdOf } from './tasks/task-record.ts';
 
+/** As many films as audios: the page would take the film of an audio for one that was never made. */
+const mostListed = 50;
+
 const scriptKeys = ['script', 'script_text', 'scriptText', 'content'];
 export const ownTaskId = (record: TaskRecord): string => readFirstText(record, ['task_id', 'taskId', 'id']);
 
@@ -26,8 +29,8 @@ export const ownTaskId = (record: TaskRecord): string => readFirstText(record, [
 export function createVideoHistory(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
   const { apiClient, view, show, isWanted } = work;
 
-  async function listVideos(limit: number): Promise<TaskRecord[] | undefined> {
-    const reply = await apiClient.listDigitalHumanHistory(limit, 0);
+  async function listVideos(): Promise<TaskRecord[] | undefined> {
+    const reply = await apiClient.listDigitalHumanHistory(mostListed, 0);
     if (!isWanted()) return undefined;
     const { hiddenTaskIds, videos } = view.getState();
     const history = withKnownEnds(listRecords(withoutHiddenTasks(reply, hiddenTaskIds)), videos);
@@ -39,7 +42,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
   async function refreshVideoHistory({ isPressed = false } = {}): Promise<void> {
     if (!work.isSignedIn()) return;
     try {
-      const history = await listVideos(20);
+      const history = await listVideos();
       if (history) work.changeVideos((videos) => mergeHistoryIntoVideos(videos, history));
     } catch {
       view.setState(({ history, videos }) => ({ history: isPressed ? [] : withKnownEnds(history, videos) }));
@@ -54,7 +57,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     /** True: the request whose reply never came has become a task, which the page now follows. */
     async recoverTimedOutVideo(requestId: string): Promise<boolean> {
       try {
-        const record = findTaskByClientRequestId((await listVideos(50)) ?? [], requestId);
+        const record = findTaskByClientRequestId((await listVideos()) ?? [], requestId);
         if (!record) return false;
         view.setState({ currentVideo: { id: taskIdOf(record), record } });
         work.changeVideos((videos) => putVideoRecord(dropPlaceholder(videos, requestId), record));
@@ -69,7 +72,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     async refreshAudioHistory({ quietly = false } = {}): Promise<void> {
       if (!work.isSignedIn()) return;
       try {
-        const reply = await apiClient.listDigitalHumanTtsTasks(50, 0);
+        const reply = await apiClient.listDigitalHumanTtsTasks(mostListed, 0);
         if (!isWanted()) return;
         const { hiddenTaskIds } = view.getState();
         const records = listRecords(reply).filter((record) => {
