@@ -180,6 +180,14 @@ test('what may have left bars the same order, and after twenty minutes the selle
 
 const later = () => new Promise((done) => setTimeout(done));
 
+/** Takes any film and reads it at once. */
+const reader = {
+  prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'film' }),
+  uploadVideoToolsFile: async () => {},
+  completeVideoToolsUpload: async () => ({ asset_id: 'film' }),
+  prepareVideoTool: async () => preparation,
+};
+
 test.each([
   ['can’t be read at first', () => Promise.reject(new TypeError('Failed to fetch'))],
   ['are still being read', later],
@@ -190,14 +198,7 @@ test.each([
   const jobs = async () => ({ items: [job] });
   const listJobs = vi.fn(jobs).mockImplementationOnce(() => begin().then(jobs));
   const submitVideoTool = vi.fn(async () => ({ job_id: 'j2', status: 'queued' }));
-  const service = {
-    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'film' }),
-    uploadVideoToolsFile: async () => {},
-    completeVideoToolsUpload: async () => ({ asset_id: 'film' }),
-    prepareVideoTool: async () => preparation,
-    submitVideoTool,
-  };
-  const { notice, chooseFile, refresh, submit } = workWith(listJobs, service);
+  const { notice, chooseFile, refresh, submit } = workWith(listJobs, { ...reader, submitVideoTool });
   void refresh();
   await chooseFile(new File(['abc'], '镜头 1.mp4'));
   await submit('erase_standard', 'source');
@@ -205,17 +206,99 @@ test.each([
   expect(submitVideoTool).not.toHaveBeenCalled();
 });
 
+const hour = 3_600_000;
+const film = (hoursAgo: number) => new File(['abc'], `${hoursAgo}.mp4`);
+
+/** The service's list after an order in each of the last thirty hours. */
+function busyDay(status = 'queued', { hasTimes = true } = {}) {
+  const jobs = Array.from({ length: 30 }, (_, place) => ({
+    ...{ job_id: `j${place}`, tool: 'erase_standard', resolution: 'source', status },
+    metadata: { file_name: film(place + 1).name, size: 3 },
+    outputs: [{ kind: 'video', url: 'https://media.example/1.mp4' }],
+    // The clocks of China are eight hours ahead.
+    ...(hasTimes && { created_at: new Date((47 - place + 8) * hour).toISOString().slice(0, 19) }),
+  }));
+  const listJobs = vi.fn(async (before = 31): Promise<unknown> => {
+    const items = jobs.slice(31 - before, 34 - before);
+    return { items, next_cursor: before > 4 ? before - 3 : null };
+  });
+  const work = workWith(listJobs, { ...reader, now: () => 48 * hour });
+  return { ...work, listJobs, barred: () => work.whyBarred('erase_standard', 'source') };
+}
+
+const sameIsMade = '同样的任务正在处理，完成后会显示在这里';
+
+test.each([
+  ['queued', sameIsMade, ''],
+  ['succeeded', '', '这个视频已处理过，再次处理会重新扣点'],
+  ['failed', '', ''],
+])(
+  'after a restart a film whose job is %s is known before its price shows, however many came later',
+  async (status, bar, warning) => {
+    const { view, refresh, chooseFile, barred, warningBefore, listJobs } = busyDay(status);
+    await refresh();
+    const atPrice: unknown[] = [];
+    view.subscribe(
+      ({ preparation }) => preparation && atPrice.push([barred(), warningBefore('erase_standard', 'source')]),
+    );
+    await chooseFile(film(20));
+    expect(atPrice).toEqual([[bar, warning]]);
+    // The seventh page has one of more than twenty hours ago.
+    expect(listJobs).toHaveBeenCalledTimes(7);
+    await refresh();
+    await chooseFile(film(19));
+    expect([barred(), listJobs.mock.calls.length]).toEqual([bar, 8]);
+  },
+);
+
+test('the price also shows where a page of jobs can’t be read, and the next film goes on from there', async () => {
+  const { view, refresh, chooseFile, barred, listJobs } = busyDay();
+  await refresh();
+  listJobs.mockRejectedValueOnce(transportError('network_error'));
+  await chooseFile(film(20));
+  expect([view.getState().preparation, barred(), listJobs.mock.calls.length]).toEqual([preparation, '', 2]);
+  await chooseFile(film(20));
+  expect([barred(), listJobs.mock.calls.length]).toEqual([sameIsMade, 8]);
+});
+
+test('the list is read on to its end where no job has a time, and no further where the service repeats a page', async () => {
+  const timeless = busyDay('queued', { hasTimes: false });
+  await timeless.chooseFile(film(30));
+  expect([timeless.barred(), timeless.listJobs.mock.calls.length]).toEqual([sameIsMade, 10]);
+  const { chooseFile, view, listJobs } = busyDay();
+  const newest = await listJobs();
+  listJobs.mockClear().mockResolvedValue(newest);
+  await chooseFile(film(20));
+  expect([view.getState().preparation, listJobs.mock.calls.length]).toEqual([preparation, 2]);
+});
+
+test('neither another film nor a new look at the newest jobs ends the reading of the others', async () => {
+  const { view, refresh, chooseFile, barred, listJobs } = busyDay();
+  await refresh();
+  let answer = () => {};
+  listJobs.mockImplementationOnce(
+    () => new Promise((_, reject) => (answer = () => reject(new TypeError('Failed to fetch')))),
+  );
+  const looking = refresh();
+  const first = chooseFile(film(3));
+  await later();
+  const second = chooseFile(film(20));
+  await later();
+  expect(view.getState().preparation).toBeNull();
+  answer();
+  await Promise.all([looking, first, second]);
+  expect([view.getState().fileName, barred(), listJobs.mock.calls.length]).toEqual(['20.mp4', sameIsMade, 8]);
+});
+
 test('a film that comes from the canvas again is known while its job waits, also after a restart', async () => {
   const jobs: Fields[] = [];
   let metadata: Fields = {};
   const service = {
+    ...reader,
     async prepareVideoToolsUpload({ fileName, size }: Fields) {
       metadata = { file_name: fileName, size };
       return { uploadUrl: 'https://up.example', objectKey: 'film' };
     },
-    uploadVideoToolsFile: async () => {},
-    completeVideoToolsUpload: async () => ({ asset_id: 'film' }),
-    prepareVideoTool: async () => preparation,
     async submitVideoTool(order: Fields) {
       jobs.unshift({ ...order, job_id: `j${jobs.length}`, status: 'queued', metadata });
       return jobs[0];

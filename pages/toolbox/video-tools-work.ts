@@ -43,6 +43,8 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
   const contested = new Map<ToolRequest, unknown>();
   /** The list of jobs while it is on its way. */
   let listing: Promise<void> | undefined;
+  /** The jobs of the page that was read last, after which the next one goes on. */
+  let lastPage: readonly VideoToolJob[] = [];
   /** What the jobs of this page were ordered with, by the id of the job. */
   const orders = new Map<string, ToolRequest>();
 
@@ -108,9 +110,7 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const id = makeClientRequestId('video-tool-read');
       const preparation = await readToolVideo(apiClient, assetId, id, { clock, assertWanted });
-      // Without the jobs nobody knows whether the same is under way. The page itself may still be reading them, in vain.
-      await listing;
-      if (!state().isListed) await list();
+      await listRecent();
       assertWanted();
       show({ reading: false, preparation });
     } catch (error) {
@@ -205,6 +205,24 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     return listing;
   }
 
+  /**
+   * Without the jobs nobody knows whether the same is under way, so the list is read on until one comes that would have ended
+   * by now. The page itself may still be reading it, in vain.
+   */
+  async function listRecent(): Promise<void> {
+    while (listing) await listing;
+    if (!state().isListed) await list();
+    let asked: number | undefined;
+    while (!lastPage.some(isExpired)) {
+      while (listing) await listing;
+      const { nextCursor } = state();
+      // The same again: that page can't be read, or the service gives it for ever.
+      if (nextCursor === undefined || nextCursor === asked) return;
+      asked = nextCursor;
+      await list(asked);
+    }
+  }
+
   async function readJobs(before?: number): Promise<void> {
     show({ loadingHistory: true });
     const asked = before === undefined ? [...contested] : [];
@@ -216,7 +234,10 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
         if (!items.some(({ requestId }) => requestId === request.id)) refused(request, error);
       }
       // Further pages go on where the last one ended, and never begin anew.
-      if (before !== undefined || !state().isListed) show({ nextCursor });
+      if (before !== undefined || !state().isListed) {
+        lastPage = items;
+        show({ nextCursor });
+      }
       show({ isListed: true, listFailure: '' });
     } catch (error) {
       show({ listFailure: messageForSeller(error, '处理任务读取失败，请稍后刷新') });
