@@ -226,6 +226,37 @@ test('whoever picks another model reads which photos of the script are missing u
   expect(await reads('video_minimax_h3')).toBe(`${leftOut}；${otherTexts}`);
 });
 
+/** The ways in which a photo comes to the film. */
+const additions: Record<string, (name: string) => Promise<unknown>> = {
+  'with + 参考图': async (name) => canvas.addReferenceImages([fileNamed(`${name}.png`)]),
+  'by a line from its card': async (name) => {
+    const card = (await canvas.addNode('image', { x: -800, y: 0 }))?.id ?? '';
+    await canvas.addEdge(card, film, 'reference');
+    // Without a photo it gives nothing.
+    expect(noticeOf(canvas)).toContain(missing);
+    await canvas.writeNodePayload(card, { download_url: addressOf(name) });
+  },
+};
+
+test.each(Object.entries(additions))(
+  'that photos of the script are missing stands there until the seller has added the last one %s',
+  async (_way, add) => {
+    const text = (await canvas.addNode('markdown', { x: 0, y: 0 }))?.id ?? '';
+    await canvas.saveCardText(text, '米白鞋底');
+    await canvas.addEdge(text, film);
+    await pickModel('video_minimax_h3');
+    await canvas.placeScript(film, scriptOf(['front', 'back', 'side'], { durationSeconds: 10 }));
+    await pickModel('video_google_omni');
+    await add('back');
+    // What waits in the composer comes onto the board, and still counts once.
+    await canvas.runSelectedNode();
+    expect(ordered()[0]?.pictures).toHaveLength(2);
+    expect(noticeOf(canvas)).toBe(`${missing}；${otherTexts}`);
+    await add('side');
+    expect(noticeOf(canvas)).toBe(otherTexts);
+  },
+);
+
 test('the next model begins from a script that came while an earlier film was being ordered', async () => {
   await pickModel('video_minimax_h3');
   await canvas.placeScript(film, scriptOf([]));
@@ -333,6 +364,18 @@ test.each(Object.entries(photoFaults))(
     await placing;
     expect(ordered()).toEqual([]);
     expect(noticeOf(canvas)).toBe(reads);
+  },
+);
+
+test.each(Object.entries(photoFaults))(
+  'without the %s of a photo the seller reads that it is missing until he has added it, also beside one of his own',
+  async (_, { skips, reads: _reads, ...request }) => {
+    canvas.addReferenceImages([fileNamed('own.png')]);
+    for (const skip of skips) service.faults.order({ ...request, kind: 'drop-request', skip });
+    await canvas.placeScript(film, scriptOf(['front']));
+    expect(noticeOf(canvas)).toBe(missing);
+    canvas.addReferenceImages([fileNamed('front.png')]);
+    expect(noticeOf(canvas)).toBe('');
   },
 );
 

@@ -5,14 +5,14 @@ import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
 import { upstreamNodes } from '../document/document-state.ts';
-import { deletedForGood, isDeletedNode, isNodeBusy } from '../document/node-reading.ts';
+import { deletedForGood, isDeletedNode, isNodeBusy, mediaKeyOf } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
 import type { Say } from './say.ts';
-import { settingsForNextModel } from './script-settings.ts';
+import { settingsForNextModel, withoutMissing } from './script-settings.ts';
 import type { TypedPrompts } from './typed-prompts.ts';
 import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
 
@@ -39,6 +39,33 @@ export function createDrafts(parts: DraftParts) {
     const linked = document.state.getState().linkedReferenceImageIds[nodeId] ?? [];
     return images.filter(({ id }) => !linked.includes(id));
   };
+
+  /** On the board, or waiting in the composer. A card without a picture gives none. */
+  function photoCountOf(nodeId: string): number {
+    const id = document.currentId(nodeId);
+    const photos = upstreamReferenceNodes(id).filter((node) => node.type === 'image' && mediaKeyOf(node) !== '');
+    return photos.length + unlinked(id, store.getState().drafts[keyOf(id)]?.images ?? []).length;
+  }
+
+  /** The film whose script was said last to lack photos, and with how many it has them all. */
+  let lacking: { filmId: string; wantedCount: number } | undefined;
+
+  function endLack(): void {
+    if (!lacking || photoCountOf(lacking.filmId) < lacking.wantedCount) return;
+    lacking = undefined;
+    screen.setState(({ notice }) => ({ notice: withoutMissing(notice) }));
+    document.show({ notice: withoutMissing(document.state.getState().notice) });
+  }
+  store.subscribe(endLack);
+  document.state.subscribe(endLack);
+
+  /** Once so many photos feed the film, nothing says any more that some are missing. */
+  function expectPhotos(filmId: string, wantedCount: number): void {
+    const isLacking = photoCountOf(filmId) < wantedCount;
+    // What was said of another film stays.
+    if (isLacking || lacking?.filmId === filmId) lacking = { filmId, wantedCount };
+    endLack();
+  }
 
   /** A form that was kept before the models were known still lacks one. */
   function draftOf(node: CanvasNode): CanvasComposerDraft {
@@ -145,16 +172,15 @@ export function createDrafts(parts: DraftParts) {
       const settings = settingsForModel(node, routes, wished.form, modelKey);
       const prompt = nodePrompt(node.id);
       const own = { form: canvasGenerationForm(settings, prompt), settings };
-      const feeding = {
-        sources: upstreamReferenceNodes(node.id),
-        prompt,
-        waitingCount: unlinked(node.id, draft.images).length,
-      };
+      const feeding = { sources: upstreamReferenceNodes(node.id), prompt, photoCount: photoCountOf(node.id) };
       const taken = script && settingsForNextModel(node, routes, own, script, feeding);
       const chosen = (!isOrdered && taken) || own;
       setDraft(node.id, { ...draft, payload: chosen.form, wished });
       // The board doesn't show how long a film will be, nor whether it has sound.
-      if (taken) say(taken.notice);
+      if (taken) {
+        say(taken.notice);
+        expectPhotos(node.id, taken.wantedCount);
+      }
       await changes.patchSettings(node.id, chosen.settings);
     },
 
@@ -171,6 +197,8 @@ export function createDrafts(parts: DraftParts) {
 
   return {
     ...drafts,
+    photoCountOf,
+    expectPhotos,
     /** Pictures take up memory until they are let go. */
     releaseImages(): void {
       for (const nodeId of Object.keys(store.getState().drafts)) dropImages(nodeId, () => true);

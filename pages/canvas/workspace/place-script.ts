@@ -12,6 +12,7 @@ import type { UnsavedTexts } from '../document/unsaved-texts.ts';
 import { pictureContent } from '../runs/own-pictures.ts';
 import { normalizeCanvasSettings } from '../settings/normalize-settings.ts';
 import { derivativeSpecOf } from '../video-actions/derivative-spec.ts';
+import type { createDrafts } from './drafts.ts';
 import type { Say } from './say.ts';
 import { picturesMissing, scriptNotice, settingsOfScript } from './script-settings.ts';
 import { otherTexts, type TypedPrompts } from './typed-prompts.ts';
@@ -21,7 +22,8 @@ type PlaceScriptParts = Pick<
   CanvasWorkspace,
   'screen' | 'takeUndoSnapshot' | 'pressNode' | 'draftOf' | 'setDraft' | 'routesOf' | 'upstreamReferenceNodes'
 > &
-  Pick<TypedPrompts, 'setScript'> & {
+  Pick<TypedPrompts, 'setScript'> &
+  Pick<ReturnType<typeof createDrafts>, 'photoCountOf' | 'expectPhotos'> & {
     board: ReturnType<typeof createBoardView>;
     document: CanvasDocumentBase;
     local: LocalNodes;
@@ -189,9 +191,11 @@ export function createPlaceScript(parts: PlaceScriptParts): Pick<CanvasWorkspace
         }
         const left = film && !target ? document.nodeOf(text.id) : undefined;
         if (left && document.isOpen()) board.bringIntoSight(left);
+        const lostCount = cards.filter((card) => failed.includes(card)).length;
+        if (target) parts.expectPhotos(target, parts.photoCountOf(target) + lostCount);
         const notice = [
           settleScript(text, scriptText, target, failed.includes(text)) || (film && !target && filmMissing),
-          cards.some((card) => failed.includes(card)) && picturesMissing,
+          lostCount > 0 && picturesMissing,
           isFedByOld && otherTexts,
         ]
           .filter(Boolean)

@@ -52,35 +52,43 @@ export function scriptNotice({ leftOut }: TakenScript, sources: readonly CanvasN
   return [leftOut, isLacking && picturesMissing, isFedByText && otherTexts].filter(Boolean).join('；');
 }
 
+/** For when the last of them has come. */
+export const withoutMissing = (notice: string): string =>
+  notice
+    .split('；')
+    .filter((sentence) => sentence !== picturesMissing)
+    .join('；');
+
 /** What feeds a film. */
 interface Feeding {
   sources: readonly CanvasNode[];
   prompt: string;
-  /** Photos in its composer. */
-  waitingCount: number;
+  /** Also those in its composer. */
+  photoCount: number;
 }
 
 /**
  * What another model takes of a script that the film has already. Nothing is said of one that no longer feeds it. Whatever
- * photos feed the film count as those of the script: the seller may have put them there himself.
+ * photos feed the film count as those of the script: the seller may have put them there himself. `wantedCount`: with so
+ * many of them none is missing.
  */
 export function settingsForNextModel(
   film: CanvasNode,
   routes: readonly CanvasModelRoute[],
   own: FilmForm,
   script: DirectorScript,
-  { sources, prompt, waitingCount }: Feeding,
-): FilmForm & { notice: string } {
+  { sources, prompt, photoCount }: Feeding,
+): FilmForm & { notice: string; wantedCount: number } {
   const text = script.scriptText.trim();
   const isOfScript = (node: CanvasNode) =>
     Boolean(node.editor_state?.from_script) || nodeDocumentText(node).includes(text);
   const isFed = prompt.includes(text) || sources.some((node) => node.type === 'markdown' && isOfScript(node));
-  const photoCount = sources.filter(({ type }) => type === 'image').length + waitingCount;
   const isShort = photoCount < script.imageRefs.length;
-  const takesMore = mostReferences(routes.find(({ key }) => key === own.form.model)) > photoCount;
+  const most = mostReferences(routes.find(({ key }) => key === own.form.model));
+  const wantedCount = Math.min(script.imageRefs.length, most);
   const taken = settingsOfScript(film, routes, own, isShort ? script : { ...script, imageRefs: [] });
   const others = sources.filter((node) => !isOfScript(node));
-  return { ...taken, notice: isFed ? scriptNotice(taken, others, isShort && takesMore) : '' };
+  return { ...taken, notice: isFed ? scriptNotice(taken, others, photoCount < wantedCount) : '', wantedCount };
 }
 
 function choicesOf(
