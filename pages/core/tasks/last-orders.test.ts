@@ -100,6 +100,30 @@ test('a closed card doesn’t make its picture free, nor does a restart', () => 
   expect(repeatWarning(later.standing({ things: ['a', 'b', 'c'], wishes: '晨光' }))).toBe(added);
 });
 
+test('what the list has dropped by itself is told before it is made again', () => {
+  const { says, note, known } = ordersOf('a:made b:made');
+  const dropAll = () => {
+    const later = new Date(Date.now() + 60_000).toISOString();
+    const others = Array.from({ length: 120 }, (_, place) => ({ id: `other-${place}`, updatedAt: later }));
+    tasks.upsertGenerationTasks(others.map((other) => storedTask({ ...other, ...states.made })));
+    tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => !id.startsWith('other-')));
+  };
+  expect(says('a b')).toBe('');
+  dropAll();
+  expect([says('a b'), says('a'), says('a b', '黄昏')]).toEqual([added, added, '']);
+  // A draft knows it also after a restart.
+  const kept: KnownOrders = JSON.parse(JSON.stringify(known.getState()));
+  expect(repeatWarning(createLastOrders(tasks, kept).standing({ things: ['a'], wishes: '晨光' }))).toBe(added);
+
+  // He has read so and ordered one of them again. Then he closes its card.
+  note([{ thing: 'a', id: 'again' }], '晨光');
+  list('again', 'made');
+  expect([says('a'), says('b')]).toEqual(['', added]);
+  tasks.writeGenerationTasks([]);
+  dropAll();
+  expect(says('a')).toBe('');
+});
+
 test('a card that is closed before its request has left doesn’t count as being made', () => {
   const { says } = ordersOf('a:leaving b:made');
   expect(says('a b')).toBe(running);

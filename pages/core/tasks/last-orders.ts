@@ -12,8 +12,9 @@ import * as pageTasks from './store/task-store.ts';
 
 /**
  * `unlisted` until the list of tasks has had it; `leaving` until it is sent; `unsent` waits for the seller, or was given up;
- * of a `lost` one nobody knows whether the service has it. Drafts hold these words. They aren't those of `task-states.ts`:
- * what is `made` here is `saved` there. Of a `partly:2` two pictures are missing; older drafts don't say how many.
+ * of a `lost` one nobody knows whether the service has it; what is `gone` was paid for, and the list has dropped its record by
+ * itself, so that no card shows it. Drafts hold these words. They aren't those of `task-states.ts`: what is `made` here is
+ * `saved` there. Of a `partly:2` two pictures are missing; older drafts don't say how many.
  */
 type RequestState =
   | 'unlisted'
@@ -22,6 +23,7 @@ type RequestState =
   | 'running'
   | 'lost'
   | 'made'
+  | 'gone'
   | `partly${'' | `:${number}`}`
   | 'unsaved'
   | 'failed';
@@ -46,9 +48,11 @@ export interface ShownOrder {
   wishes: string;
 }
 
-/** Without the last, its failures stay: a page that has a list of its own shows them itself. */
+/**
+ * A page that has a list of its own leaves out the last two: it shows its failures itself, and drops nothing that it has shown.
+ */
 type Tasks = Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'> &
-  Partial<Pick<pageTasks.TaskStore, 'writeGenerationTasks'>>;
+  Partial<Pick<pageTasks.TaskStore, 'writeGenerationTasks' | 'droppedGenerationTasks'>>;
 
 /**
  * The last requests of each thing that a page has ordered. The list of tasks alone can't tell them: it has an end, and a
@@ -60,7 +64,7 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
   function read(): void {
     const before = known.getState();
     const listed = tasks.loadGenerationTasks();
-    const now = asListed(before, listed);
+    const now = asListed(before, listed, tasks.droppedGenerationTasks?.());
     if (now !== before) known.setState(now, true);
     const marked = withMadeGood(listed, now);
     if (marked !== listed) tasks.writeGenerationTasks?.(marked);
@@ -147,22 +151,31 @@ export function storedOrders(stored: unknown): KnownOrders {
 }
 
 /** The same where the tasks say nothing new. */
-function asListed(known: KnownOrders, tasks: readonly StoredGenerationTask[]): KnownOrders {
-  const listed = new Map(tasks.map((task) => [task.id, task]));
+function asListed(
+  known: KnownOrders,
+  tasks: readonly StoredGenerationTask[],
+  dropped: readonly StoredGenerationTask[] = [],
+): KnownOrders {
+  // Asked at every change of the list, by all pages that are open.
+  if (Object.keys(known).length === 0) return known;
+  const records = [...dropped, ...tasks];
+  const byId = new Map(records.map((task) => [task.id, task]));
   /** A request for several pictures goes on as one record for each of them. */
   const pictures = new Map<string, StoredGenerationTask[]>();
-  for (const task of tasks) {
+  for (const task of records) {
     const request = batchStorageGroupId(task.id);
     pictures.set(request, [...(pictures.get(request) ?? []), task]);
   }
+  const isDropped = new Set(dropped);
   const recordsOf = (id: string) => {
-    const own = listed.get(id);
+    const own = byId.get(id);
     return own ? [own] : pictures.get(id);
   };
+  const stateNow = (task: StoredGenerationTask) => (isDropped.has(task) ? stateOfDropped(task) : stateOf(task));
   /** What is closed before it has left never leaves. */
   const lastState = (state: RequestState) => (state === 'leaving' ? 'unsent' : state);
   const statesNow = ([id, state]: [string, RequestState]): [string, RequestState][] =>
-    recordsOf(id)?.map((task) => [task.id, stateOf(task)]) ?? [[id, lastState(state)]];
+    recordsOf(id)?.map((task) => [task.id, stateNow(task)]) ?? [[id, lastState(state)]];
   const orderNow = (order: LastOrder): LastOrder => {
     const before = Object.entries(order.requests);
     const now = before.flatMap(statesNow);
@@ -193,6 +206,13 @@ function stateOf(task: StoredGenerationTask): RequestState {
   if (state === 'saved') return 'made';
   if (submission === 'unconfirmed' && !taskId) return 'leaving';
   return !taskId && state === 'lost' ? 'lost' : 'running';
+}
+
+/** Nobody follows it any more, and there is nothing left of it to save. */
+function stateOfDropped(task: StoredGenerationTask): RequestState {
+  const state = stateOf(task);
+  if (state === 'leaving') return 'unsent';
+  return state === 'unsent' || missingOf(state) > 0 ? state : 'gone';
 }
 
 /** Of requests that leave, have left, or have failed. */
@@ -244,7 +264,7 @@ function standingOf(known: KnownOrders, shown: ShownOrder): OrderStanding {
   const isAlike = (order: LastOrder) => order.wishes === wishes;
   /** What was tried on some things first is made again with the others. */
   const isTried = [...orders.values()].some((order) => isAlike(order) && isPaidFor(order));
-  const standing = { paid: 0, failed: 0, added: 0, running: 0, lost: 0, unsaved: 0 };
+  const standing = { paid: 0, failed: 0, added: 0, running: 0, lost: 0, unsaved: 0, gone: 0 };
   for (const thing of new Set(things)) {
     const order = orders.get(thing);
     if (!order || (isTried && !isAlike(order))) {
@@ -261,6 +281,7 @@ function standingOf(known: KnownOrders, shown: ShownOrder): OrderStanding {
     standing.running += count('leaving', 'running', 'lost');
     standing.lost += count('lost');
     standing.unsaved += count('unsaved');
+    standing.gone += count('gone');
   }
   return standing;
 }

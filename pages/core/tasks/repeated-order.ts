@@ -50,6 +50,8 @@ export interface OrderStanding {
   /** Of the paid ones those with the same prompt, model and size: still being made, and made without being saved. */
   running: number;
   unsaved: number;
+  /** Those that no card shows any more, though nobody has closed one. */
+  gone?: number;
   /** Of the running ones those of which nobody knows whether the service has them. */
   lost: number;
 }
@@ -64,11 +66,11 @@ export const someMadeText = '其中已生成的会重做并重新扣点';
  * the page doesn't ask.
  */
 export function repeatWarning(standing: OrderStanding, someFailed = someFailedText, results = '图片'): string {
-  const { paid, failed, added, running, unsaved, lost } = standing;
+  const { paid, failed, added, running, unsaved, lost, gone = 0 } = standing;
   if (paid === 0) return '';
   if (failed > 0) return someFailed;
   if (running > 0 && running === lost) return '上次提交的结果正在核对，再次生成会重新扣点';
   if (running > 0) return '上一批仍在生成，再次提交会全部重做并重新扣点';
-  if (added > 0) return someMadeText;
+  if (added > 0 || gone > 0) return someMadeText;
   return unsaved > 0 ? `${results}已生成，只需重新保存；再次生成会重新扣点` : '';
 }

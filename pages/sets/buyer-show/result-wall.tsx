@@ -8,14 +8,14 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { isAt } from '../../core/base/task-states.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { useNotice } from '../../forms/use-notice.ts';
-import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { shownTasks, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
 import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
 import s from './result-wall.module.css';
 import { maySaveShow, type SaveOriginal, saveShowAgain } from './save-show-again.ts';
 import { ShowCard, ShowRow, type WallEntry } from './wall-entries.tsx';
 
-/** Older ones are found on the history page. */
+/** Older ones that are settled are found on the history page. */
 const shownRows = 30;
 
 /** A stopped batch may have given up a hundred requests that never left. */
@@ -41,7 +41,7 @@ type BuyerShowResultWallProps = {
 export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
   const { apiClient, businessMode, page, busy, onSaveOriginal, renderComment, hasComment = noneHasComment } = props;
   const isShown = (task: StoredGenerationTask) => !isMadeGood(task) || hasComment(task);
-  const tasks = useStoredTasks(page, businessMode, wasWanted).filter(isShown).slice(0, shownRows);
+  const tasks = shownTasks(useStoredTasks(page, businessMode, wasWanted).filter(isShown), shownRows);
   const [preview, setPreview] = useState<{ images: readonly string[]; position: number }>();
   const saving = useSaving(apiClient, onSaveOriginal);
 

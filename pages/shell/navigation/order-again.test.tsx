@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, orderPages, type Situation } from './order-pages.fixture.ts';
-import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
+import { agePageStore, fillTaskList, open, quit, shop } from './shop.fixture.tsx';
 
 /** What went before the press, and what the seller reads then. */
 const situations: Readonly<Record<Situation, string>> = {
@@ -12,6 +12,7 @@ const situations: Readonly<Record<Situation, string>> = {
   'they are still being made': '上一批仍在生成，再次提交会全部重做并重新扣点',
   'one is added': '其中已生成的会重做并重新扣点',
   'their folder was gone': '图片已生成，只需重新保存；再次生成会重新扣点',
+  'the list has dropped them': '其中已生成的会重做并重新扣点',
   'all are there': '',
 };
 const cases = Object.entries(orderPages).flatMap(([id, variants]) =>
@@ -41,6 +42,7 @@ test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add
   await expect.poll(() => shop.charges.length).toBe(paid);
   if (close && situation !== 'they are still being made') await page.getByRole('button', { name: close }).click();
   if (situation === 'one is added') await add?.();
+  if (situation === 'the list has dropped them') await fillTaskList();
   await redo?.();
   await expect.element(page.getByText(text)).toBeVisible();
   expect(page.getByText(text).elements()).toHaveLength(1);

@@ -10,6 +10,7 @@ export type Situation =
   | 'they are still being made'
   | 'one is added'
   | 'their folder was gone'
+  | 'the list has dropped them'
   | 'all are there';
 
 export interface OrderPage {
@@ -30,6 +31,8 @@ export interface OrderPage {
 }
 
 const isLocked = { 'they are still being made': false, 'their folder was gone': false } as const;
+/** It goes on showing what was made. */
+const hasOwnList = { 'the list has dropped them': false } as const;
 /** As from a folder, where a photo keeps its time. */
 const photos = async (names: string) => {
   const picked = new DataTransfer();
@@ -124,6 +127,7 @@ const productSet = {
   button: '生成套图',
   says: {
     ...isLocked,
+    ...hasOwnList,
     'one failed': `${remakesSet}；只需重做失败的图片时，请用该行的重新生成`,
     'one is added': remakesSet,
   },
@@ -209,6 +213,7 @@ const tools = {
   says: {
     ...isOneFilm.says,
     ...isLocked,
+    ...hasOwnList,
     'all are there': '这个视频已处理过，再次处理会重新扣点',
   },
 } as const;
@@ -299,7 +304,11 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       },
       add: () => choosePoses(3),
       button: '立即生成',
-      says: { 'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势', 'they are still being made': false },
+      says: {
+        ...hasOwnList,
+        'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势',
+        'they are still being made': false,
+      },
     },
     '模特换姿, 文字换姿': {
       async fill() {
@@ -308,13 +317,13 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       },
       add: () => page.getByLabelText('成品张数').selectOptions('3 张'),
       button: '立即生成',
-      says: { 'one failed': fewerPictures },
+      says: { ...hasOwnList, 'one failed': fewerPictures },
     },
     '模特换姿, 智能换姿': {
       fill: () => fillPosesOf('智能换姿'),
       button: '立即生成',
       // The next poses are others.
-      says: { 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
+      says: { ...hasOwnList, 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
     },
     '模特换姿, 文件夹批量': {
       async fill() {
@@ -328,7 +337,11 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
         await uploadFolder('甲乙');
       },
       button: '立即生成',
-      says: { 'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图', 'one is added': false },
+      says: {
+        ...hasOwnList,
+        'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图',
+        'one is added': false,
+      },
     },
   },
   pose_generation: {
@@ -357,7 +370,7 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       add: () => upload('本地批量添加衣服')('丁'),
       button: /^开始生成/,
       // A press makes what is missing alone, until something changes.
-      says: { ...isLocked, 'one failed': false },
+      says: { ...isLocked, ...hasOwnList, 'one failed': false },
     },
   },
   buyer_show: {
@@ -380,7 +393,12 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       ...productSet,
       model: 'Ombrix3.5',
       redo: () => write(2, '放在窗边'),
-      says: { 'one failed': remakesChanged, 'one is added': remakesChanged, 'their folder was gone': remakesChanged },
+      says: {
+        ...hasOwnList,
+        'one failed': remakesChanged,
+        'one is added': remakesChanged,
+        'their folder was gone': remakesChanged,
+      },
     },
   },
   batch: {

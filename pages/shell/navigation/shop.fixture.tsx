@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { beforeEach, vi } from 'vitest';
+import { beforeEach, expect, vi } from 'vitest';
 import type { ImportAssetsRequest } from '../../../bridge/assets.ts';
 import type { SaveImagesReply, SaveImagesRequest } from '../../../bridge/images.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
@@ -12,9 +12,12 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { hasEnded } from '../../core/base/task-states.ts';
 import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { noDownload, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { loadGenerationTasks, upsertGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { posePage } from '../../pose/workspace/pose-page.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -245,6 +248,16 @@ export function quit(): void {
   // At once: otherwise the next page takes over the state of this one.
   flushSync(() => render(null));
   beginAccountScope(session);
+}
+
+/** Other pages make so much that the list of tasks has no room for what was finished before. */
+export async function fillTaskList(): Promise<void> {
+  await expect.poll(() => loadGenerationTasks().every(hasEnded)).toBe(true);
+  const updatedAt = new Date(Date.now() + 60_000).toISOString();
+  const others = Array.from({ length: 120 }, (_, place) =>
+    storedTask({ page: 'poster', id: `other-${place}-${session.actor_user_id}`, updatedAt, status: '已完成' }),
+  );
+  upsertGenerationTasks(others);
 }
 
 /** All that is written down becomes older by some days. */

@@ -10,14 +10,14 @@ import { Empty, Wall } from '../../ui/index.ts';
 import { previewSlotCount, taskCardImages, taskPreviewMode } from './card-images.ts';
 import { mayRemoveTask, taskModelLabel } from './card-state.ts';
 import { TaskCard, type TaskCardHandlers } from './task-card.tsx';
-import { useStoredTasks } from './use-stored-tasks.ts';
+import { shownTasks, useStoredTasks } from './use-stored-tasks.ts';
 
 type TaskMediaWaterfallProps = TaskCardHandlers & {
   businessMode: BusinessMode;
   page: string;
   /** Leaves out the others. Give the same function with every rendering. */
   shows?: (task: StoredGenerationTask) => boolean;
-  /** The most cards that are shown. */
+  /** The most cards of what is settled. */
   limit?: number;
   emptyIcon?: LucideIcon;
   emptyTitle?: string;
@@ -35,7 +35,7 @@ export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
   emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
   ...handlers
 }: TaskMediaWaterfallProps) {
-  const tasks = useStoredTasks(page, businessMode).filter(shows).slice(0, limit);
+  const tasks = shownTasks(useStoredTasks(page, businessMode).filter(shows), limit);
   if (tasks.length === 0) {
     return (
       <Empty icon={emptyIcon} title={emptyTitle}>

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood, mustStay } from '../../core/tasks/store/task-records.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 
 const byNumber = new Intl.Collator(undefined, { numeric: true });
@@ -16,6 +16,10 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
   const createdAt = (task: StoredGenerationTask) => Date.parse(task.createdAt || task.updatedAt || '') || 0;
   return tasks.toSorted((one, other) => createdAt(other) - createdAt(one) || byNumber.compare(one.id, other.id));
 }
+
+/** The newest, and whatever the seller still waits for, or has to save or send himself: only its card leads there. */
+export const shownTasks = (newestFirst: readonly StoredGenerationTask[], limit: number): StoredGenerationTask[] =>
+  newestFirst.filter((task, place) => place < limit || mustStay(task));
 
 const notMadeGood = (task: StoredGenerationTask) => !isMadeGood(task);
 

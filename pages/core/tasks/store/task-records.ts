@@ -12,12 +12,13 @@ const maxTasks = 120;
 const maxResultImages = 12;
 
 /**
- * Counted from the creation: later updates don't make a task younger. One without a readable time stays. What is paid for
- * has longer, and how it ended after its time was up is told as long as any other end.
+ * Counted from when its request left, if it has, otherwise from the creation: later updates don't make a task younger. One
+ * without a readable time stays. What is paid for has longer, and how it ended after its time was up is told as long as any
+ * other end.
  */
 export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now()): boolean {
-  const { createdAt, updatedAt = '' } = task;
-  const age = now - Date.parse(createdAt || updatedAt);
+  const { leftAt, createdAt, updatedAt = '' } = task;
+  const age = now - Date.parse(leftAt || createdAt || updatedAt);
   if (!(age > generationTaskRetentionMs)) return true;
   const quietMs = now - Date.parse(updatedAt);
   const hasEndedLate = quietMs <= generationTaskRetentionMs && age - quietMs > generationTaskRetentionMs;
@@ -79,7 +80,7 @@ export const inVainSince = ({ taskId, details, updatedAt = '' }: StoredGeneratio
   (!taskId && (details?.[lostSince] ?? details?.[notFoundSince])) || updatedAt;
 
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
-const mustStay = (task: StoredGenerationTask) =>
+export const mustStay = (task: StoredGenerationTask): boolean =>
   isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || isUnsent(task);
 
 /**

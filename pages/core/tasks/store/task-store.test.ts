@@ -98,10 +98,12 @@ test('records leave 48 hours after their creation, unless paid images are still 
     }),
     makeTask('partly failed, saved', { ...partlyFailed, resultImages: ['plrn-local://preview/1.png'] }),
     makeTask('given up', { ...days(31, 1), taskId: 't4', status: '保存失败' }),
+    makeTask('left unsent, and refused today', { ...days(4, 0), ...refused, leftAt: hoursAgo(0) }),
     { ...makeTask('nameless'), workspace: '' },
     'damaged',
   ];
   const kept = ['undated', 'recent', 'paid', 'perhaps paid', 'saved late', 'refused late', 'unsaved', 'partly failed'];
+  kept.push('left unsent, and refused today');
   storage.texts.set(keyOf(7), JSON.stringify(records));
   expect(ids(store.loadGenerationTasks())).toEqual(kept);
   expect(ids(storedIn(7))).toEqual(kept);
@@ -147,6 +149,34 @@ test('what somebody takes out of the list is told before it goes; what the list 
   stop();
   store.writeGenerationTasks([]);
   expect(told).toEqual([['new', 'of 120']]);
+});
+
+test('what the list has dropped by itself is remembered for each account; what somebody has closed is not', () => {
+  signIn(9);
+  const settled = many(120, 'early', { status: '已完成' });
+  storage.texts.set(
+    keyOf(9),
+    JSON.stringify([makeTask('weeks old', { ...older, createdAt: hoursAgo(50) }), ...settled]),
+  );
+  const droppedNow = () => ids(store.droppedGenerationTasks());
+  store.loadGenerationTasks();
+  expect(store.droppedGenerationTasks()).toStrictEqual([
+    { ...makeTask('weeks old', { createdAt: hoursAgo(50) }), regenerateRequest: undefined },
+  ]);
+  const newer = { status: '已完成', updatedAt: hoursAgo(0) } as const;
+  storage.room = 0;
+  store.upsertGenerationTask(makeTask('latest', newer));
+  expect(droppedNow()).toEqual(['weeks old']);
+  storage.room = 5_000_000;
+  store.upsertGenerationTask(makeTask('latest', newer));
+  store.writeGenerationTasks(store.loadGenerationTasks().filter(({ id }) => id !== 'early-0'));
+  expect(droppedNow()).toEqual(['weeks old', 'early-119']);
+  signIn(8);
+  expect(droppedNow()).toEqual([]);
+  signIn(9);
+  // One that comes back to the list stands there.
+  store.upsertGenerationTask(makeTask('early-119', newer));
+  expect(droppedNow()).toEqual(['weeks old']);
 });
 
 test('what has just been finished stays for its page to see, however many requests are open', () => {

@@ -41,6 +41,8 @@ export function createTaskStore(parts: TaskStoreParts) {
   const written = new WeakSet<StoredGenerationTask>();
   const watchers = new Set<() => void>();
   const closingWatchers = new Set<(ids: readonly string[]) => void>();
+  /** By account, what the list has dropped since the program was started. */
+  const dropped = new Map<string, Map<string, StoredGenerationTask>>();
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -56,8 +58,21 @@ export function createTaskStore(parts: TaskStoreParts) {
     const stored = readList();
     const fresh = stored.filter((task) => isGenerationTaskFresh(task, parts.now()));
     rememberOwners(fresh);
-    if (fresh.length < stored.length) writeStoredJson(parts.storage, tasksKey(), fresh);
+    if (fresh.length < stored.length) {
+      writeStoredJson(parts.storage, tasksKey(), fresh);
+      rememberDropped(stored, fresh);
+    }
     return fresh;
+  }
+
+  function rememberDropped(given: readonly StoredGenerationTask[], kept: readonly StoredGenerationTask[]): void {
+    const { accountScope } = currentAccountScope();
+    const listed = new Set(kept.map(({ id }) => id));
+    const known = dropped.get(accountScope) ?? new Map<string, StoredGenerationTask>();
+    // What was ordered is the bulk of a record, and nobody sends it again from here.
+    for (const task of given) if (!listed.has(task.id)) known.set(task.id, { ...task, regenerateRequest: undefined });
+    for (const id of listed) known.delete(id);
+    dropped.set(accountScope, known);
   }
 
   /** The list is remembered with the very text that was stored: after a write of another window it is parsed again. */
@@ -78,12 +93,16 @@ export function createTaskStore(parts: TaskStoreParts) {
     const { accountScope } = currentAccountScope();
     if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
     announceClosed(tasks);
-    const kept = keptGenerationTasks(summedUp(tasks), parts.now()).map((task) => {
+    const given = summedUp(tasks);
+    const kept = keptGenerationTasks(given, parts.now()).map((task) => {
       const isWritten = written.has(task) && task.storageAccountScope === accountScope;
       return isWritten ? task : storedForm({ ...withStorableImages(task), storageAccountScope: accountScope });
     });
     const isStored = storeList(kept) || storeList(kept.map((task) => storedForm(withoutSpareRequest(task))));
-    if (isStored) rememberOwners(kept);
+    if (isStored) {
+      rememberOwners(kept);
+      rememberDropped(given, kept);
+    }
     parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
     if (isStored) for (const notify of watchers) notify();
     return isStored;
@@ -178,6 +197,14 @@ export function createTaskStore(parts: TaskStoreParts) {
     amendGenerationTask,
     patchGenerationTaskAfterSave,
 
+    /**
+     * Records that the list has dropped by itself, for their age or for want of room, since the program was started: their
+     * pictures were made, though no list shows them any more. What somebody has closed isn't among them.
+     */
+    droppedGenerationTasks: (): StoredGenerationTask[] => [
+      ...(dropped.get(currentAccountScope().accountScope)?.values() ?? []),
+    ],
+
     /** For work that lives beside React. Gives what ends it. */
     watchGenerationTasks(notify: () => void): () => void {
       watchers.add(notify);
@@ -231,6 +258,7 @@ export const {
   patchGenerationTask,
   amendGenerationTask,
   patchGenerationTaskAfterSave,
+  droppedGenerationTasks,
   watchGenerationTasks,
   watchClosedTasks,
 } = createTaskStore({
