@@ -23,6 +23,18 @@ test.each([
   expect(text()).toBe(left);
 });
 
+test.each([
+  ['one after the other', ['做一张图', '做一张图\n背景要蓝色'], ''],
+  ['at once, the last one first', ['做一张图\n背景要蓝色', '做一张图'], ''],
+  ['but for the longer one', ['做一张图'], '背景要蓝色'],
+])('a text that came back twice goes once its turns are found %s', (_how, found, left) => {
+  const { box, text } = boxWithReturned();
+  box.write('做一张图\n背景要蓝色');
+  box.giveBack(box.take());
+  for (const sent of found) box.withdraw('a', sent);
+  expect(text()).toBe(left);
+});
+
 test('every conversation keeps what was typed for it', () => {
   const { box, text } = boxWithReturned();
   box.open('b');

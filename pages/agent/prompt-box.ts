@@ -1,9 +1,17 @@
 import { createStore } from 'zustand/vanilla';
 
-/** A text that couldn't be sent, as it lies in the box of its conversation. */
+/** A text that couldn't be sent, in the box of its conversation. */
 interface ReturnedText {
   conversationId: string;
+  /** The message that may have arrived all the same. */
+  sent: string;
+  /** What lies in the box of it: other messages that it held may have arrived since. */
   text: string;
+}
+
+/** A text on its way, with those in it that had come back before. */
+interface TakenText extends ReturnedText {
+  returned: readonly ReturnedText[];
 }
 
 export type PromptBox = ReturnType<typeof createPromptBox>;
@@ -14,6 +22,8 @@ export function createPromptBox() {
   /** Of the conversations that aren't shown. */
   const hidden = new Map<string, string>();
   let returned: ReturnedText[] = [];
+  /** The last that was taken for sending. */
+  let taken: TakenText | undefined;
   /** What is to happen once the word that is being composed stands in the box. */
   let waiting: (() => void)[] | undefined;
 
@@ -77,35 +87,43 @@ export function createPromptBox() {
     add: (piece: string): void => store.setState(({ text }) => ({ text: text.trim() ? `${text}\n${piece}` : piece })),
 
     /** Empties the box for sending. */
-    take(): ReturnedText {
-      const taken = store.getState();
+    take(): TakenText {
+      const { conversationId, text } = store.getState();
+      const isInIt = (piece: ReturnedText) => piece.conversationId === conversationId;
+      taken = { conversationId, sent: text.trim(), text, returned: returned.filter(isInIt) };
+      returned = returned.filter((piece) => !isInIt(piece));
       store.setState({ text: '' });
-      returned = returned.filter(({ conversationId }) => conversationId !== taken.conversationId);
       return taken;
     },
 
     /** The message didn't leave: its text stands before what was typed since. */
-    giveBack: betweenWords((piece: ReturnedText) => {
+    giveBack: betweenWords(({ returned: earlier, ...piece }: TakenText) => {
       const conversationId = piece.conversationId || store.getState().conversationId;
-      returned.push({ ...piece, conversationId });
-      change(conversationId, (text) => (text ? `${piece.text}\n${text}` : piece.text));
+      returned.push(...earlier, { ...piece, conversationId });
+      change(conversationId, (text) => [piece.text, text].filter(Boolean).join('\n'));
     }),
 
     /**
      * The message has arrived after all. Left in the box, its text would be sent and paid for again; once the seller has
-     * changed it, it is a new message.
+     * changed it, it is a new message. What is on its way with other words doesn't come back with them.
      */
     withdraw: betweenWords((conversationId: string, sent: string) => {
-      const piece = returned.find((one) => one.conversationId === conversationId && one.text.trim() === sent);
-      if (!piece) return;
-      returned = returned.filter((one) => one !== piece);
-      change(conversationId, (text) => without(text, sent));
+      const isInIt = (piece: ReturnedText) => piece.conversationId === conversationId;
+      const isIt = (piece: ReturnedText) => isInIt(piece) && [piece.sent, piece.text.trim()].includes(sent);
+      if (taken && isInIt(taken) && !isIt(taken)) taken.text = without(taken.text, sent);
+      const arrived = returned.find(isIt);
+      if (!arrived) return;
+      const leaveOut = (text: string) => without(text, arrived.text.trim());
+      returned = returned
+        .filter((piece) => !isIt(piece))
+        .map((piece) => (isInIt(piece) ? { ...piece, text: leaveOut(piece.text) } : piece));
+      change(conversationId, leaveOut);
     }),
   };
 }
 
 /** Takes the piece out where it stands on lines of its own. Blanks around it are no change: they aren't sent. */
-function without(text: string, piece: string): string {
+export function without(text: string, piece: string): string {
   const lines = text.split('\n');
   const sought = piece.split('\n');
   const at = lines.findIndex((_, start) => sought.every((line, index) => lines[start + index]?.trim() === line.trim()));

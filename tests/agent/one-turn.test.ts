@@ -331,6 +331,87 @@ test('a text that came back is taken out of the box once its turn is found, and 
   expect(turnsOfService()).toHaveLength(1);
 });
 
+describe('a message that has arrived, though its reply and the look-ups were lost', () => {
+  const sent = () =>
+    conversations()[0]?.messages.flatMap(({ role, content }) => (role === 'user' ? [content.split('\n')] : []));
+  const cutOff: Fault = { path: '/conversations/', method: 'GET', kind: 'drop-request', times: 50 };
+
+  /** Each text came back into the box when the line was cut, and the line is there again. */
+  async function comeBack(...texts: string[]) {
+    const agent = await computer.start();
+    await isReady(agent);
+    await agent.recover();
+    service.faults.order(cutOff);
+    for (const text of texts) {
+      service.faults.order({ path: '/messages', kind: 'drop-reply' });
+      expect(await say(agent, text)).toBe(false);
+    }
+    service.faults.clear();
+    return { agent, text: () => agent.box.store.getState().text };
+  }
+
+  test.each([
+    ['what is typed below it', ['画杯子'], '画杯子\n画鞋', [['画杯子'], ['画鞋']]],
+    [
+      'what is typed above it, and blanks',
+      ['画杯子\n白色'],
+      '画鞋\n 画杯子 \r\n白色\r\n',
+      [['画杯子', '白色'], ['画鞋']],
+    ],
+    ['the same line again', ['画杯子'], '画杯子\n画杯子', [['画杯子'], ['画杯子']]],
+    ['another one', ['画杯子', '画鞋'], '画杯子\n画鞋', [['画杯子'], ['画鞋']]],
+    [
+      'a longer one that it begins',
+      ['画鞋\n白色', '画鞋'],
+      '画鞋\n白色\n画帽子',
+      [['画鞋', '白色'], ['画鞋'], ['画帽子']],
+    ],
+  ])('is not paid for again with %s', async (_what, texts, typed, messages) => {
+    const { agent, text } = await comeBack(...texts);
+    expect(await say(agent, typed)).toBe(true);
+    expect([text(), sent()]).toEqual(['', messages]);
+  });
+
+  test('is not paid for again when it is typed anew after a restart', async () => {
+    await comeBack('画杯子');
+    service.faults.order(cutOff);
+    const agent = await computer.start();
+    await isReady(agent);
+    expect(await say(agent, '画杯子\n画鞋')).toBe(false);
+    expect(agent.box.store.getState().text).toBe('画杯子\n画鞋');
+    service.faults.clear();
+    expect(await say(agent, '画杯子\n画鞋')).toBe(true);
+    expect(sent()).toEqual([['画杯子'], ['画鞋']]);
+  });
+
+  test('stays beside the others while it can not be looked up, and the next look-up takes out it alone', async () => {
+    const { agent, text } = await comeBack('画杯子');
+    service.faults.order(cutOff);
+    expect(await say(agent, '画杯子\n画鞋')).toBe(false);
+    expect([text(), sent()]).toEqual(['画杯子\n画鞋', [['画杯子']]]);
+    expect(agent.view.getState().error).toBe('服务器连接失败，请稍后重试');
+    service.faults.clear();
+    await agent.lookAfter();
+    await until(() => expect(text()).toBe('画鞋'));
+  });
+
+  test.each<[string, Fault]>([
+    ['is refused', { path: '/messages', kind: 'refuse', status: 402, body: {} }],
+    ['is lost', { path: '/messages', kind: 'drop-request' }],
+  ])('does not come back with the others when what is left of them %s', async (_what, fault) => {
+    const { agent, text } = await comeBack('画杯子');
+    service.faults.order(fault);
+    service.faults.order({ path: '/conversations/', method: 'GET', kind: 'hold-reply' });
+    const again = say(agent, '画杯子\n画鞋');
+    await until(() => expect(service.faults.list()).toHaveLength(1));
+    agent.box.write('画帽子');
+    expect(await agent.send('画帽子')).toBe(false);
+    service.faults.release();
+    expect(await again).toBe(false);
+    expect([text(), sent()]).toEqual(['画鞋\n画帽子', [['画杯子']]]);
+  });
+});
+
 test('while nobody knows whether a message has arrived, the same words are not sent again', async () => {
   const agent = await computer.start();
   await isReady(agent);

@@ -34,32 +34,35 @@ export function mergeConversation(state: AgentRuntimeState, record: unknown): Ag
 
 /**
  * Reads a conversation again: its record, the events of unfinished turns and the steps that wait for this computer.
- * While one reading runs, all further wishes together become one more after it. Never rejects.
+ * While one reading runs, all further wishes together become one more after it. Never rejects; false when it failed.
  */
-export function refreshConversation(state: AgentRuntimeState, id: string, resume = true): Promise<void> {
+export function refreshConversation(state: AgentRuntimeState, id: string, resume = true): Promise<boolean> {
   const running = state.refreshes.get(id);
   if (!running) return startRefresh(state, id, resume);
   running.next ??= running.done.then(() => startRefresh(state, id, running.resume));
   return running.next;
 }
 
-function startRefresh(state: AgentRuntimeState, id: string, resume: boolean): Promise<void> {
-  const refresh = { resume, done: Promise.resolve(), next: undefined as Promise<void> | undefined };
+function startRefresh(state: AgentRuntimeState, id: string, resume: boolean): Promise<boolean> {
+  const refresh = { resume, done: Promise.resolve(false), next: undefined as Promise<boolean> | undefined };
   state.refreshes.set(id, refresh);
   refresh.done = readConversation(state, id, resume)
-    .catch((error) => state.fail(error, 'refresh'))
+    .catch((error) => {
+      state.fail(error, 'refresh');
+      return false;
+    })
     .finally(() => {
       if (!refresh.next) state.refreshes.delete(id);
     });
   return refresh.done;
 }
 
-async function readConversation(state: AgentRuntimeState, id: string, resume: boolean): Promise<void> {
-  if (!state.isLive()) return;
+async function readConversation(state: AgentRuntimeState, id: string, resume: boolean): Promise<boolean> {
+  if (!state.isLive()) return false;
   const changesTaken = state.changesTaken.get(id);
   const refused = refusedMessages(state, id);
   const record = await state.api.detail(id);
-  if (!state.isLive()) return;
+  if (!state.isLive()) return false;
   // The record may be older than a change that the service took meanwhile, and would undo it here.
   if (changesTaken !== state.changesTaken.get(id)) return readConversation(state, id, resume);
 
@@ -82,6 +85,7 @@ async function readConversation(state: AgentRuntimeState, id: string, resume: bo
   const localRuns = recordsOf(record.pending_local_runs);
   if (localRuns.length === 0) state.clearError('local');
   for (const run of localRuns) state.runLocally(id, textOf(run.run_id) || textOf(run.id));
+  return true;
 }
 
 function hasMoreToTell({ turns, applied }: AgentRuntimeState, { id, status, latestSeq }: AgentTurnRecord): boolean {

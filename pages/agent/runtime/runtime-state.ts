@@ -70,9 +70,9 @@ export interface OpenStream {
 
 interface Refresh {
   resume: boolean;
-  done: Promise<void>;
+  done: Promise<boolean>;
   /** The one after it, when somebody has asked meanwhile. */
-  next: Promise<void> | undefined;
+  next: Promise<boolean> | undefined;
 }
 
 /** Who showed the error. Whoever did takes it away once it no longer holds. */
@@ -159,8 +159,8 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
       if (source ? source === errorSource : errorSource !== 'loading') view.setState({ error: '' });
     },
 
-    /** Reads a conversation again. The parts name each other through it. */
-    refresh: (_conversationId: string, _resume?: boolean): Promise<void> => Promise.resolve(),
+    /** Reads a conversation again; false when that failed. The parts name each other through it. */
+    refresh: (_conversationId: string, _resume?: boolean): Promise<boolean> => Promise.resolve(false),
     /** Does a step of a turn on this computer. */
     runLocally: (_conversationId: string, _runId: string): void => {},
   };

@@ -2,6 +2,7 @@ import { Refusal } from '../../core/base/refusal.ts';
 import { isRefused } from '../../core/base/request-errors.ts';
 import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
 import { type AgentConversation, newAgentId } from '../conversation.ts';
+import { without } from '../prompt-box.ts';
 import { readAgentEventStream } from '../stream/parse-events.ts';
 import { flushContextDraft } from './context-drafts.ts';
 import {
@@ -33,12 +34,16 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     const { conversationId } = message;
     view.setState({ sending: { conversationId, requestId, text: message.body.text } });
     // Before any wait: found meanwhile, the first one would no longer stand in the way of the second.
-    const open = pendingMessages(state).find((pending) => isSameMessage(pending, message));
-    if (open) {
-      const waitedMs = message.createdAt - (open.createdAt ?? 0);
-      throw new Refusal(repeatRefusal('相同消息正在查询原请求，不会重复发送', waitedMs));
-    }
+    refuseRepeat(state, message);
     const chosen = state.selections.get(conversationId) ?? [];
+    const lost = lostMessagesIn(state, message);
+    if (lost.length > 0) {
+      if (!(await state.refresh(conversationId))) return false;
+      message.body.text = withoutArrived(state, message.body.text, lost);
+      if (!message.body.text) return true;
+      view.setState({ sending: { conversationId, requestId, text: message.body.text } });
+      refuseRepeat(state, message);
+    }
     await flushContextDraft(state, conversationId);
     if (message.body.references.length < chosen.length) {
       // A result can be chosen before the record lists it. Without it the agent would draw something else.
@@ -73,6 +78,28 @@ function messageOf(conversation: AgentConversation, text: string): AgentPendingM
 const referencesTo = (ids: readonly string[], { assets }: AgentConversation) =>
   assets.filter(({ id }) => ids.includes(id)).map(agentReferenceToWire);
 
+function refuseRepeat(state: AgentRuntimeState, message: AgentPendingMessage): void {
+  const open = pendingMessages(state).find((pending) => isSameMessage(pending, message));
+  if (!open) return;
+  const waitedMs = state.clock.now() - (open.createdAt ?? 0);
+  throw new Refusal(repeatRefusal('相同消息正在查询原请求，不会重复发送', waitedMs));
+}
+
+/** Messages that came back for want of an answer, and that the seller sends again together with other words. */
+function lostMessagesIn(state: AgentRuntimeState, { conversationId, body: { text } }: AgentPendingMessage) {
+  const lost = pendingMessages(state).filter(
+    (pending) => pending.conversationId === conversationId && without(text, pending.body.text) !== text,
+  );
+  return lost.every(({ body }) => body.text === text) ? [] : lost;
+}
+
+/** What has arrived meanwhile would be paid for again. The longest first: it may hold another one. */
+function withoutArrived(state: AgentRuntimeState, text: string, lost: readonly AgentPendingMessage[]): string {
+  const arrived = lost.map(({ body }) => body).filter((body) => hasArrived(state, body.client_request_id));
+  const texts = arrived.map((body) => body.text).toSorted((one, other) => other.length - one.length);
+  return texts.reduce(without, text).trim();
+}
+
 function isSameMessage(one: AgentPendingMessage, other: AgentPendingMessage): boolean {
   const content = ({ conversationId, body: { text, context, references } }: AgentPendingMessage) =>
     JSON.stringify([conversationId, text, context, references]);
@@ -93,10 +120,10 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     else if (isRefused(error, 'agentMessage')) noteRefusal(state, message);
     state.fail(error, 'message');
     await state.refresh(conversationId);
+    if (!hasArrived(state, body.client_request_id)) return false;
     // Only the answer was lost: the turn runs, and the text must not go back into the box.
-    const hasArrived = [...state.turnRecords.values()].some(({ requestId }) => requestId === body.client_request_id);
-    if (hasArrived) state.clearError('message');
-    return hasArrived;
+    state.clearError('message');
+    return true;
   }
   if (!state.isLive()) {
     stream.abort.abort();
@@ -113,6 +140,9 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     });
   return true;
 }
+
+const hasArrived = ({ turnRecords }: AgentRuntimeState, id: string): boolean =>
+  [...turnRecords.values()].some(({ requestId }) => requestId === id);
 
 const readTurn = (
   state: AgentRuntimeState,
