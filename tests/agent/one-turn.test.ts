@@ -395,6 +395,20 @@ describe('a message that has arrived, though its reply and the look-ups were los
     await until(() => expect(text()).toBe('画鞋'));
   });
 
+  test('is looked up before others leave, and what is changed meanwhile follows after them', async () => {
+    const { agent } = await comeBack('画杯子');
+    agent.patch({ instructions: '只用蓝色' });
+    service.faults.order({ path: '/conversations/', method: 'GET', kind: 'hold-reply' });
+    const again = say(agent, '画杯子\n画鞋');
+    await until(() => expect(service.faults.list()).toEqual([]));
+    agent.patch({ instructions: '只用红色' });
+    service.faults.release();
+    expect(await again).toBe(true);
+    expect(conversations()[0]?.context.instructions).toBe('只用蓝色');
+    await agent.lookAfter();
+    expect(conversations()[0]?.context.instructions).toBe('只用红色');
+  });
+
   test.each<[string, Fault]>([
     ['is refused', { path: '/messages', kind: 'refuse', status: 402, body: {} }],
     ['is lost', { path: '/messages', kind: 'drop-request' }],
@@ -579,6 +593,11 @@ test('a result that was just made goes out with the message, also when an older 
 test.each<[string, Fault, (agent: AgentRuntime) => Promise<unknown>]>([
   ['a draft', { method: 'PATCH', kind: 'late', ms: 500 }, (agent) => agent.lookAfter()],
   ['a message', { path: '/messages', kind: 'late', ms: 500 }, (agent) => say(agent, '你好')],
+  [
+    'a message that waits for a draft',
+    { method: 'PATCH', kind: 'late', ms: 500 },
+    (agent) => Promise.all([agent.lookAfter(), say(agent, '你好')]),
+  ],
 ])('the newest settings are not undone by those of %s that arrives late', async (_what, fault, begin) => {
   const agent = await computer.start();
   await isReady(agent);

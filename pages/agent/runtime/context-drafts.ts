@@ -67,17 +67,25 @@ export function chooseAdded(state: AgentRuntimeState, id: string, ids: readonly 
   }
 }
 
-function draftChanged({ draftRevisions }: AgentRuntimeState, id: string): void {
-  draftRevisions.set(id, (draftRevisions.get(id) ?? 0) + 1);
+export const draftRevision = ({ draftRevisions }: AgentRuntimeState, id: string): number => draftRevisions.get(id) ?? 0;
+
+function draftChanged(state: AgentRuntimeState, id: string): void {
+  state.draftRevisions.set(id, draftRevision(state, id) + 1);
 }
 
 /**
  * Brings the changes of a conversation to the service. What changes meanwhile stays for the next time. One after another:
- * older settings that arrive last would hold for the next pictures.
+ * older settings that arrive last would hold for the next pictures. So nothing is brought before a message if anything was
+ * changed since its `revision`: the message has the older settings.
  */
-export async function flushContextDraft(state: AgentRuntimeState, id: string): Promise<void> {
+export async function flushContextDraft(
+  state: AgentRuntimeState,
+  id: string,
+  revision = draftRevision(state, id),
+): Promise<void> {
   const { flushes } = state;
   while (flushes.has(id)) await Promise.allSettled([flushes.get(id)]);
+  if (draftRevision(state, id) !== revision) return;
   const flush = bringDraft(state, id).finally(() => flushes.delete(id));
   flushes.set(id, flush);
   await flush;
@@ -93,10 +101,10 @@ export async function changeContext(state: AgentRuntimeState, id: string, contex
 async function bringDraft(state: AgentRuntimeState, id: string): Promise<void> {
   const draft = state.drafts[id];
   if (!draft) return;
-  const revision = state.draftRevisions.get(id);
+  const revision = draftRevision(state, id);
   await changeContext(state, id, { ...draft });
   if (!state.isLive()) return;
-  if (state.draftRevisions.get(id) !== revision) return;
+  if (draftRevision(state, id) !== revision) return;
   const { [id]: _taken, ...others } = state.drafts;
   storeDrafts(state, others);
 }

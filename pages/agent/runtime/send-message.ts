@@ -4,7 +4,7 @@ import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
 import { type AgentConversation, newAgentId } from '../conversation.ts';
 import { without } from '../prompt-box.ts';
 import { readAgentEventStream } from '../stream/parse-events.ts';
-import { flushContextDraft } from './context-drafts.ts';
+import { draftRevision, flushContextDraft } from './context-drafts.ts';
 import {
   type AgentPendingMessage,
   addPendingMessage,
@@ -36,6 +36,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     // Before any wait: found meanwhile, the first one would no longer stand in the way of the second.
     refuseRepeat(state, message);
     const chosen = state.selections.get(conversationId) ?? [];
+    const revision = draftRevision(state, conversationId);
     const lost = lostMessagesIn(state, message);
     if (lost.length > 0) {
       if (!(await state.refresh(conversationId))) return false;
@@ -44,7 +45,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
       view.setState({ sending: { conversationId, requestId, text: message.body.text } });
       refuseRepeat(state, message);
     }
-    await flushContextDraft(state, conversationId);
+    await flushContextDraft(state, conversationId, revision);
     if (message.body.references.length < chosen.length) {
       // A result can be chosen before the record lists it. Without it the agent would draw something else.
       await state.refresh(conversationId);
