@@ -7,19 +7,25 @@ import type { PackageParts } from './package-parts.ts';
 import { packageStepOrder, packageSteps } from './package-steps.ts';
 import { isBusy } from './package-work.ts';
 
-/** The requests of the 3.5 model that are under way, step by step. What never left can be given up. */
+/** The requests of the 3.5 model that are under way, and those that never left, step by step. These can be given up. */
 export function PendingPackages({ outputRoot, ...page }: PackageParts & { outputRoot: string }) {
   const { work } = page;
   const workflows = useStore(work.view, (view) => view.workflows);
   const busy = useStore(work.view, isBusy);
+  const isPreparing = useStore(work.view, (view) => view.isPreparing);
   const lines = packageStepOrder.filter((step) => workflows[step].pending.length > 0 || workflows[step].message);
   if (lines.length === 0) return null;
   const isLeft = packageStepOrder.some((step) => workflows[step].pending.some(isUnsent));
   return (
     <section aria-label="任务处理中" className={s.pending}>
       {lines.map((step) => {
-        const { pending, message, hasFailed } = workflows[step];
-        const count = pending.length > 0 && `${pending.length} 个处理中`;
+        const { pending, message, hasFailed, busy: isAtWork } = workflows[step];
+        // What hasn't left yet is about to, while the page is at work with it.
+        const left = isPreparing || isAtWork ? 0 : pending.filter(isUnsent).length;
+        const counts = [
+          pending.length > left && `${pending.length - left} 个处理中`,
+          left > 0 && `${left} 个未提交、未扣点`,
+        ];
         const cancel = pending.some(isUnsent) && (
           <Button kind="quiet" size="xs" danger onClick={() => void work.cancelUnsent(step)}>
             取消未提交请求
@@ -33,7 +39,7 @@ export function PendingPackages({ outputRoot, ...page }: PackageParts & { output
             tone={hasFailed ? 'danger' : undefined}
             action={cancel}
           >
-            {`${packageSteps[step].label}：${[count, publicText(message)].filter(Boolean).join(' · ')}`}
+            {`${packageSteps[step].label}：${[...counts, publicText(message)].filter(Boolean).join(' · ')}`}
           </Message>
         );
       })}

@@ -47,6 +47,28 @@ test.each(cases)('%s: what was never sent isn’t said to be in work, also after
   await expect.poll(inWork).toEqual(wanted);
 });
 
+test('product_package: requests that never left aren’t said to be in work, also after a restart and beside older models', async () => {
+  const newer = savingPages.product_package?.['一键商品素材包 with Ombrix3.5'];
+  if (!newer) throw new Error('Nobody orders packages');
+  const says = (text: string) => expect.element(page.getByLabelText('任务处理中')).toHaveTextContent(text);
+  open('product_package');
+  await fillIn(newer);
+  shop.ends = ['lost', 'unsent'];
+  await page.getByRole('button', { name: newer.button }).click();
+  await says('白底图：1 个处理中 · 1 个未提交、未扣点');
+  quit();
+  open('product_package');
+  await says('白底图：1 个处理中 · 1 个未提交、未扣点');
+
+  // A package of the older models is made meanwhile.
+  await newer.fill();
+  shop.ends = ['running', 'running'];
+  pressElsewhere();
+  await page.getByRole('button', { name: newer.button }).click();
+  await expect.element(page.getByRole('button', { name: '处理中' })).toBeVisible();
+  await says('白底图：1 个处理中 · 1 个未提交、未扣点');
+});
+
 /** These order nothing new while anything of the same form is open. */
 const barredPages: readonly PageId[] = ['white', 'sku_image', 'hot_clone', 'buyer_show'];
 
