@@ -442,6 +442,18 @@ test('while nobody knows whether a message has arrived, the same words are not s
   expect(await say(agent, '做一张图')).toBe(true);
 });
 
+test.each<[string, Fault]>([
+  ['is lost on its way', { path: '/messages', kind: 'drop-request' }],
+  ['a gateway can not pass on', { path: '/messages', kind: 'refuse', status: 502, body: {} }],
+])('a message that %s is in the box again, and the page says so once the line is there', async (_what, fault) => {
+  const agent = await computer.start();
+  await isReady(agent);
+  service.faults.order(fault);
+  expect(await say(agent, '做一张图')).toBe(false);
+  expect(agent.box.store.getState().text).toBe('做一张图');
+  expect(agent.view.getState().error).toBe('消息可能未送达，已放回输入框');
+});
+
 test('a message that got no connection starts its turn at the next press', async () => {
   const agent = await computer.start();
   await isReady(agent);

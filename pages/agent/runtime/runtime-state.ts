@@ -167,8 +167,10 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
   return state;
 }
 
+const reconnecting = '连接暂时中断，正在自动重连';
+
 const codeTexts = new Map([
-  ['stream_interrupted', '连接暂时中断，正在自动重连'],
+  ['stream_interrupted', reconnecting],
   ['stream_too_large', '回复内容过大，正在恢复完整记录'],
 ]);
 
@@ -176,6 +178,9 @@ function errorText(error: unknown): string {
   const known = error instanceof Error ? codeTexts.get(error.message) : undefined;
   return known ?? messageForSeller(error, '连接中断，系统会继续查询原对话');
 }
+
+/** Whether the seller reads of it that the program connects again by itself. */
+export const saysReconnecting = (error: unknown): boolean => errorText(error) === reconnecting;
 
 export const conversationOf = ({ conversations }: AgentRuntimeState, id: string): AgentConversation | undefined =>
   conversations.find((conversation) => conversation.id === id);

@@ -15,7 +15,13 @@ import {
   removePendingMessage,
 } from './pending-messages.ts';
 import { agentReferenceToWire } from './records.ts';
-import { type AgentRuntimeState, activeConversation, conversationOf, type OpenStream } from './runtime-state.ts';
+import {
+  type AgentRuntimeState,
+  activeConversation,
+  conversationOf,
+  type OpenStream,
+  saysReconnecting,
+} from './runtime-state.ts';
 import { applyEvent, holdStream } from './turn-streams.ts';
 
 const mostReferences = 100;
@@ -120,11 +126,15 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     if (isStillHere(error)) removePendingMessage(state, conversationId, body.client_request_id);
     else if (isRefused(error, 'agentMessage')) noteRefusal(state, message);
     state.fail(error, 'message');
-    await state.refresh(conversationId);
-    if (!hasArrived(state, body.client_request_id)) return false;
-    // Only the answer was lost: the turn runs, and the text must not go back into the box.
-    state.clearError('message');
-    return true;
+    const isRead = await state.refresh(conversationId);
+    if (hasArrived(state, body.client_request_id)) {
+      // Only the answer was lost: the turn runs, and the text must not go back into the box.
+      state.clearError('message');
+      return true;
+    }
+    // The line is there again, and no answer comes by itself.
+    if (isRead && saysReconnecting(error)) state.fail(new Refusal('消息可能未送达，已放回输入框'), 'message');
+    return false;
   }
   if (!state.isLive()) {
     stream.abort.abort();
