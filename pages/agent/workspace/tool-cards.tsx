@@ -26,7 +26,7 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
       {!isTurnOver(turn.status) && (
         <p className={s.live}>
           <span>{`${turnLabel(liveStatus(turn))} · 可以继续发送消息`}</span>
-          <Button size="xs" {...heldInPlace} onClick={onStop}>
+          <Button size="xs" paid {...heldInPlace} onClick={onStop}>
             停止后续步骤
           </Button>
         </p>

@@ -3,6 +3,7 @@ import { cdp, page, userEvent } from 'vitest/browser';
 import { useStore } from 'zustand';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { newAgentConversation } from '../conversation.ts';
 import { createPromptBox } from '../prompt-box.ts';
 import { type AgentToolStep, newAgentTurn } from '../stream/turn.ts';
@@ -285,6 +286,26 @@ test('the button that takes a message back stays under the hand while the turn o
     ?.closest('button')
     ?.click();
   expect(stop).toHaveBeenCalledExactlyOnceWith('再画两张图');
+});
+
+test('quick clicks stop one message alone, and a later press the next one that has begun in its place', async () => {
+  const state = open(async () => true);
+  const stop = vi.fn(async (id: string) => show(id === '画鞋' ? '画包' : '画帽子'));
+  const show = (running: string) => {
+    const message = { id: running, role: 'assistant', content: '好的', createdAt: '', assetIds: [] } as const;
+    const turns = [{ ...newAgentTurn(running, 'c'), messageId: running }];
+    state.setState(({ current, runtime }) => ({
+      current: current && { ...current, messages: [message] },
+      runtime: runtime && { ...runtime, turns, stop },
+    }));
+  };
+  show('画鞋');
+  const button = page.getByRole('button', { name: '停止后续步骤' });
+  await button.click({ clickCount: 3 });
+  expect(stop.mock.calls).toEqual([['画鞋']]);
+  pressElsewhere();
+  await button.click();
+  expect(stop.mock.calls).toEqual([['画鞋'], ['画包']]);
 });
 
 /** A message between two answers of so many lines. */
