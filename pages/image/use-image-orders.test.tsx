@@ -9,10 +9,11 @@ import { imageService, lookupAnswer, taskReply } from '../core/tasks/image-reque
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
 import type { PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { posterRequests } from '../core/tasks/image-requests/poster-requests.fixture.ts';
+import { formChanged } from '../core/tasks/notice.ts';
 import { newOlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { rememberOutputDir } from '../core/tasks/output-folders.ts';
 import { noFolder, savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
-import { loadGenerationTasks, patchGenerationTask } from '../core/tasks/store/task-store.ts';
+import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../core/tasks/store/task-store.ts';
 import { render } from '../ui/render.fixture.ts';
 import { OrderDock } from './order-parts.tsx';
 import { useImageOrders } from './use-image-orders.ts';
@@ -119,6 +120,40 @@ test('what was said of a lost reply goes once the picture is there', async () =>
   await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
   patchGenerationTask('order-1', { status: '已完成' });
   await expect.element(message).toBeEmptyDOMElement();
+});
+
+test('once the lost picture is there, only the failure beside it is still told, until its card is closed', async () => {
+  pictures = 2;
+  submit = ({ id }) => Promise.reject(transportError('network_error', { neverLeft: id === 'order-2' }));
+  await show().click();
+  await expect.poll(() => uploads.length).toBe(2);
+  for (const go of uploads) go();
+  const message = page.getByRole('status');
+  await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新，失败 1 张：服务器连接失败');
+  patchGenerationTask('order-1', { status: '生成中' });
+  await expect.element(message).toHaveTextContent('1 张处理中');
+  patchGenerationTask('order-1', { status: '已完成' });
+  await expect.element(message).toHaveTextContent(/^已自动保存 1 张，失败 1 张：服务器连接失败/);
+  writeGenerationTasks(loadGenerationTasks().filter(({ id }) => id !== 'order-2'));
+  await expect.element(message).toBeEmptyDOMElement();
+});
+
+test('a press with an older model ends what was said of the 3.5 model, and what is said of that later is heard', async () => {
+  readPhotos = () => Promise.reject(new Refusal('生成参数已变化，尚未提交；请重新点击生成', { code: formChanged }));
+  submit = () => Promise.reject(transportError('network_error'));
+  const button = show();
+  const message = page.getByRole('status');
+  const newerPress = page.getByRole('button', { name: '继续生成' });
+  await newerPress.click();
+  await expect.element(message).toHaveTextContent('尚未提交；请重新点击生成');
+  await button.click();
+  await expect.poll(() => uploads.length).toBe(1);
+  uploads[0]?.();
+  await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
+  patchGenerationTask('order-1', { status: '已完成' });
+  await expect.element(message).toBeEmptyDOMElement();
+  await newerPress.click();
+  await expect.element(message).toHaveTextContent('尚未提交；请重新点击生成');
 });
 
 test('before finished pictures are paid for once more with those that failed, the page says so', async () => {

@@ -5,7 +5,16 @@ import { sentDraftText, tasksOfDraft } from '../core/tasks/draft-keys.ts';
 import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
 import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
-import { endsOf, type PressCounts, runOlderTasks, type Together } from '../core/tasks/older-requests/older-tasks.ts';
+import {
+  type Ends,
+  endsOf,
+  isStillOpen,
+  outcomesNow,
+  type PressCounts,
+  type PressOutcome,
+  runOlderTasks,
+  type Together,
+} from '../core/tasks/older-requests/older-tasks.ts';
 import { isLostForLong, repeatWarning, someMadeText } from '../core/tasks/repeated-order.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
@@ -66,8 +75,14 @@ export function useImageOrders(
       order.wishes,
     );
 
+  /** What was said before is over, of either road. */
+  function beginPress() {
+    workflow.endMessage();
+    return notice.press();
+  }
+
   async function sendOlder({ requests, words, ...together }: OlderOrder): Promise<void> {
-    const tell = notice.press();
+    const tell = beginPress();
     // The pictures would be paid for and not saved.
     if (!outputDir) return void tell('请先选择保存目录', true);
     let isLeaving = true;
@@ -79,6 +94,17 @@ export function useImageOrders(
       }
       tell(progressText(words, counts, requests.length));
     };
+    /** What is still open is found or given up later. Then the seller goes on reading what has failed. */
+    const tellEnds = (outcomes: readonly PressOutcome[], ends: Ends, taskId = '') => {
+      const open = outcomes.filter(isStillOpen);
+      const tasks = (open.length > 0 ? open : outcomes).map(({ id }) => id);
+      const next = () => {
+        const now = outcomesNow(outcomes);
+        const later = endsOf(now);
+        if (later?.failed) tellEnds(now, later);
+      };
+      tell(endText(words, ends, taskId), ends.failed > 0, { tasks, next });
+    };
     note(requests.map(({ task }) => task.id));
     setShown({ taskId: '', canSaveAgain: false });
     setSubmitting(true);
@@ -89,7 +115,7 @@ export function useImageOrders(
       const ends = endsOf(outcomes);
       if (!ends) return;
       const [taskId = ''] = outcomes.flatMap((end) => end.submitted?.taskId || []);
-      tell(endText(words, ends, taskId), ends.failed > 0, { tasks: requests.map(({ task }) => task.id) });
+      tellEnds(outcomes, ends, taskId);
       setShown({ taskId, canSaveAgain: false });
     } catch (error) {
       setSubmitting(false);
@@ -160,7 +186,7 @@ export function useImageOrders(
       return workflow.recoverPending(ids);
     }),
     warning: warning(),
-    refuse: (reason: string) => void notice.press()(reason, true),
+    refuse: (reason: string) => void beginPress()(reason, true),
     sendOlder,
     sendNewer,
     changing,

@@ -11,6 +11,8 @@ export interface NoticeSubject<Field extends string = string> {
   tasks?: readonly string[];
   /** Fields of the form, its photos among them: it ends as soon as one of them changes. */
   fields?: readonly Field[] | 'all';
+  /** Says what is still to be read once it has ended with its records. */
+  next?: () => void;
 }
 
 interface Said {
@@ -44,16 +46,16 @@ export function createNotice<Field extends string = string>(
   let stopWatching = () => {};
   let lastPress = 0;
 
-  function say(sentence: Said): void {
+  function say(sentence: Said, next?: () => void): void {
     stopWatching();
-    stopWatching = sentence.about.length > 0 ? watch(sentence.about) : () => {};
+    stopWatching = sentence.about.length > 0 ? watch(sentence.about, next) : () => {};
     formThen = undefined;
     said.setState(sentence, true);
   }
 
   const end = () => say(nothingSaid);
 
-  function watch(ids: readonly string[]): () => void {
+  function watch(ids: readonly string[], next?: () => void): () => void {
     const read = () => new Map(store.loadGenerationTasks().map((task) => [task.id, task]));
     const then = read();
     // What the list had no room for can't leave it either.
@@ -61,15 +63,17 @@ export function createNotice<Field extends string = string>(
     if (open.length === 0) return () => {};
     return store.watchGenerationTasks(() => {
       const now = read();
-      if (open.every((task) => hasGoneOn(task, now.get(task.id)))) end();
+      if (!open.every((task) => hasGoneOn(task, now.get(task.id)))) return;
+      end();
+      next?.();
     });
   }
 
   /** Gives what takes the sentence back, unless another one has followed. */
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
-    const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [] } = subject;
+    const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next } = subject;
     const sentence = { message, hasFailed, about, fields };
-    say(sentence);
+    say(sentence, next);
     return () => {
       if (said.getState() === sentence) end();
     };

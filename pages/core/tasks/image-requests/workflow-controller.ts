@@ -319,6 +319,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       selectTask,
       changeFolder,
       saveSelected,
+      /** What was said before is over: the page has begun something else. */
+      endMessage: () => void run.tell(''),
       invalidateQuote,
       refreshCapability,
     },

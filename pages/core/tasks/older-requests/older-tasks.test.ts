@@ -68,19 +68,22 @@ test('seven requests leave three at a time, are followed together, and stand eac
   expect(counts.at(-1)?.made).toBe(5);
 });
 
-test('the end of a press counts what has come into another folder before the last picture', async () => {
-  const { run, ids, waiting, pass, tasks, patch, answers } = order(3);
+test('the end of a press counts what was found, or has come into another folder, before the last picture', async () => {
+  const { run, ids, waiting, pass, tasks, patch, answers } = order(4);
   await settled();
+  waiting.shift()?.refuse(new ApiRequestError(502, {}, ''));
+  await settled();
+  patch(ids[0] ?? '', { status: '已完成' });
   answers.save = noFolder;
   for (const { answer } of waiting.splice(0, 2))
     answer({ status: 'completed', result_urls: ['https://img.example/1.png'] });
   await settled();
   expect(tasks().filter(({ status }) => status === '保存失败')).toHaveLength(2);
-  patch(ids[0] ?? '', { status: '已完成' });
+  patch(ids[1] ?? '', { status: '已完成' });
   waiting[0]?.answer({ task_id: 't' });
   await settled();
   await pass(1_000);
-  expect(endsOf(await run)).toMatchObject({ saved: 1, failed: 2 });
+  expect(endsOf(await run)).toMatchObject({ saved: 2, open: 0, failed: 2 });
 });
 
 test('what waits for its turn stays here once another account has signed in', async () => {

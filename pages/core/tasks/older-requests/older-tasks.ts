@@ -5,7 +5,8 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { isAt } from '../../base/task-states.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../concurrency.ts';
-import { roomForTasks } from '../store/task-records.ts';
+import type { SaveOutcome } from '../saving/save-results.ts';
+import { isUnsaved, roomForTasks } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { type OlderTask, type OlderTaskOutcome, runOlderTask } from './older-task.ts';
 import type { Changes, TaskStep } from './older-task-steps.ts';
@@ -30,6 +31,12 @@ export interface PressCounts {
   step?: { name: TaskStep; record: Changes } | undefined;
 }
 
+/** How a request of a press has ended. */
+export interface PressOutcome extends Pick<OlderTaskOutcome, 'state' | 'submitted' | 'reason'> {
+  id: string;
+  saved?: Pick<SaveOutcome, 'complete' | 'failureMessage'>;
+}
+
 /**
  * The paid requests of one press on the older route. Each stands for itself: one that fails or gets lost takes nothing from
  * the others. All records are written before the first request leaves. Refuses more than the list of tasks can hold, for
@@ -40,7 +47,7 @@ export async function runOlderTasks(
   requests: readonly OlderTask[],
   { atOnce = Math.max(requests.length, 1), summary, onCount }: Together = {},
   parts: TaskParts = taskParts,
-): Promise<OlderTaskOutcome[]> {
+): Promise<PressOutcome[]> {
   const { tasks, clock } = parts;
   const account = currentAccountScope();
   const records = [...(summary ? [summary] : []), ...requests.map(({ task }) => task)];
@@ -72,12 +79,32 @@ export async function runOlderTasks(
     });
   await settleWithConcurrency(requests, atOnce, send);
   const outcomes = await Promise.all(runs);
-  const stored = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
+  const stored = recordsById(tasks);
   return outcomes.map((outcome, place) => {
-    const { saved, ...others } = outcome;
-    const now = stored.get(requests[place]?.task.id ?? '') ?? {};
-    // What could not be saved may have come into another folder since.
-    return saved?.complete === false && isAt(now, 'saved', 'partly') ? others : outcome;
+    const ended = { ...outcome, id: requests[place]?.task.id ?? '' };
+    const record = stored.get(ended.id);
+    return record ? asStored(ended, record) : ended;
+  });
+}
+
+const recordsById = (tasks: TaskParts['tasks']) => new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
+
+/** What could not be saved may have come into another folder since, and what got lost is found or given up. */
+function asStored(outcome: PressOutcome, record: StoredGenerationTask): PressOutcome {
+  const { id, submitted } = outcome;
+  if (isAt(record, 'saved', 'partly')) return { id, submitted, state: 'done' };
+  if (!isStillOpen(outcome)) return outcome;
+  const { message = '' } = record;
+  if (isUnsaved(record)) return { id, submitted, state: 'done', saved: { complete: false, failureMessage: message } };
+  return isAt(record, 'failed') ? { id, submitted, state: 'failed', reason: message } : outcome;
+}
+
+/** How the same have ended by now. A card that was closed has nothing more to say. */
+export function outcomesNow(outcomes: readonly PressOutcome[], { tasks } = taskParts): PressOutcome[] {
+  const stored = recordsById(tasks);
+  return outcomes.flatMap((outcome) => {
+    const record = stored.get(outcome.id);
+    return record ? asStored(outcome, record) : [];
   });
 }
 
@@ -94,15 +121,18 @@ export interface Ends {
 }
 
 /** Nothing once another account has signed in. */
-export function endsOf(outcomes: readonly OlderTaskOutcome[]): Ends | undefined {
+export function endsOf(outcomes: readonly PressOutcome[]): Ends | undefined {
   if (outcomes.some(({ state }) => state === 'abandoned')) return undefined;
   const failures = outcomes.flatMap((outcome) => failureOf(outcome) ?? []);
-  const open = outcomes.filter(({ state, reason }) => state === 'recover' && !reason).length;
+  const open = outcomes.filter(isStillOpen).length;
   const failed = failures.length;
   return { saved: outcomes.length - open - failed, open, failed, ...(failures[0] ?? { reason: '', isUnsaved: false }) };
 }
 
-function failureOf({ state, saved, reason }: OlderTaskOutcome): Pick<Ends, 'reason' | 'isUnsaved'> | undefined {
+/** Still with the service, or perhaps: its record is followed. */
+export const isStillOpen = ({ state, reason }: PressOutcome): boolean => state === 'recover' && !reason;
+
+function failureOf({ state, saved, reason }: PressOutcome): Pick<Ends, 'reason' | 'isUnsaved'> | undefined {
   if (reason) return { reason, isUnsaved: false };
   const isUnsaved = state === 'done' && saved?.complete === false;
   return isUnsaved ? { reason: customerMessage(saved.failureMessage || '本地保存失败'), isUnsaved } : undefined;
