@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
@@ -11,6 +12,7 @@ import { workspaceLabelForTemplate } from '../../forms/templates/workspace-label
 import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
+import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { orderFilm } from '../order-film.ts';
@@ -45,6 +47,7 @@ export function useFilmButton(
   const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
   const orders = useLastOrders(() => ordersOfTasks(pageTasks('video', businessMode), ({ details }) => details?.film));
+  const withService = useStoredTasks('video', businessMode).filter((task) => task.taskId && isAt(task, 'open', 'lost'));
   const notice = useNotice(choices);
   const release = () => {
     isSending.current = false;
@@ -132,8 +135,12 @@ export function useFilmButton(
     ...{ press, stage, uploading, notice },
     /** What the next press would make and charge again. */
     warningBefore(model: VideoModel): string {
-      const things = [filmSignature(model, choices.draft)];
-      return stage ? '' : repeatWarning(orders.standing({ things, wishes: '' }), undefined, '视频');
+      const film = filmSignature(model, choices.draft);
+      const standing = orders.standing({ things: [film], wishes: '' });
+      // The last order may have ended before an earlier one.
+      const isBeingMade = withService.some(({ details }) => details?.film === film);
+      const now = isBeingMade ? { ...standing, paid: 1, failed: 0, running: 1, lost: 0 } : standing;
+      return stage ? '' : repeatWarning(now, undefined, '视频');
     },
   };
 }

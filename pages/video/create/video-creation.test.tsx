@@ -2,8 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { OnBody } from '../../core/api/client/send.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { transportError } from '../../core/base/request-errors.ts';
+import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import type { TaskStatus } from '../../core/base/task-states.ts';
+import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { film, serviceWith, show } from './video-creation.fixture.tsx';
 
 test('a pasted picture becomes a reference wherever the focus is, and text stays text', async () => {
@@ -220,3 +223,68 @@ test.each([
   await page.getByLabelText('提示词').fill('杯子落下');
   await expect.element(warning).toBeVisible();
 });
+
+const isBeingMade = '上一批仍在生成，再次提交会全部重做并重新扣点';
+
+test.each([
+  ['生成中 已完成', isBeingMade],
+  ['生成中 保存失败', isBeingMade],
+  ['生成中 等待恢复', isBeingMade],
+  ['生成中 生成失败 已完成', isBeingMade],
+  ['生成中 等待恢复 已完成', isBeingMade],
+  ['生成中 已完成 提交失败', isBeingMade],
+  ['等待恢复 已完成', ''],
+  ['等待恢复 已完成 提交失败', ''],
+  ['保存失败 生成失败 已完成', ''],
+])(
+  'of one film ordered several times, and now %s, the seller reads before the next press: "%s"',
+  async (ends, text) => {
+    const states = ends.split(' ') as TaskStatus[];
+    let sent = 0;
+    const apiClient = Object.assign(
+      serviceWith(() => [film('full', true)]),
+      {
+        submitGeneration: async (body: Fields, onBody: OnBody) => {
+          await onBody(body);
+          const state = states[sent++];
+          if (state === '等待恢复') throw transportError('network_error');
+          if (state === '提交失败') throw new ApiRequestError(402, {}, '点数不足');
+          return { task_id: `video_${sent}`, status: 'running' };
+        },
+        queryTask: () => new Promise(() => {}),
+      },
+    );
+    const prompt = page.getByLabelText('提示词');
+    const button = page.getByRole('button', { name: '立即生成视频' });
+    const says = () => page.getByText(/重新扣点/).query()?.textContent ?? '';
+    show(apiClient);
+    await expect.element(button).toBeEnabled();
+    await prompt.fill('杯子落下');
+    for (const place of states.keys()) {
+      pressElsewhere();
+      await button.click();
+      await expect.poll(() => sent).toBe(place + 1);
+      await expect.element(button).toBeEnabled();
+    }
+    const orders = loadGenerationTasks().toSorted(
+      (one, other) => Date.parse(one.createdAt ?? '') - Date.parse(other.createdAt ?? ''),
+    );
+    for (const [place, { id }] of orders.entries()) {
+      const createdAt = new Date(Date.now() - (states.length - place) * 3_600_000).toISOString();
+      patchGenerationTask(id, { status: states[place], createdAt });
+    }
+    await expect.poll(says).toBe(text);
+    await prompt.fill('杯子立稳');
+    await expect.poll(says).toBe('');
+    await prompt.fill('杯子落下');
+    await expect.poll(says).toBe(text);
+
+    // As after a restart.
+    render(null);
+    await expect.element(button).not.toBeInTheDocument();
+    show(apiClient);
+    await prompt.fill('杯子落下');
+    await expect.element(button).toBeEnabled();
+    await expect.poll(says).toBe(text);
+  },
+);
