@@ -40,7 +40,8 @@ export function promptWarnings(state: DesignerState, draftKey: string): string[]
 export function remakeWarning(state: DesignerState, draftKey: string, lastOrders: LastOrders): string {
   if (!ordersNewSet(state, draftKey)) return '';
   const order = shownOrder(state);
-  const standing = lastOrders.standing(order);
+  // The page goes on showing pictures whose records the list has dropped.
+  const standing = { ...lastOrders.standing(order), gone: 0 };
   const { failed, added, running } = standing;
   const isNew = (place: number) => !lastOrders.lastOf(order.things[place] ?? '', order.wishes);
   const slots = state.rows.map(({ index }) => state.slots[index]);

@@ -91,6 +91,24 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
   },
 );
 
+test.each(['商品套图', '商品套图 with Ombrix3.5'])(
+  '%s goes on showing what the list has dropped, so nothing more is said of it',
+  async (name) => {
+    const { fill, model = 'Ombrix3.0', button } = orderPages.ecommerce_set_designer[name] as OrderPage;
+    open('ecommerce_set_designer');
+    await fill();
+    await page.getByLabelText(/模型$/).selectOptions(model);
+    await page.getByRole('button', { name: button }).click();
+    const pictures = page.getByRole('button', { name: /^下载第 \d 张$/ });
+    await expect.poll(() => pictures.elements().length).toBe(2);
+    await fillTaskList();
+    await page.getByRole('tab', { name: '任务历史' }).click();
+    await expect.element(page.getByText('暂无任务历史')).toBeVisible();
+    await page.getByRole('tab', { name: '生成结果' }).click();
+    expect([pictures.elements().length, page.getByText(/重新扣点/).elements().length]).toEqual([2, 0]);
+  },
+);
+
 test('outfit_batch: what got lost on its way is ordered once more when the seller has read that it may cost twice', async () => {
   const [{ fill, button }] = Object.values(orderPages.outfit_batch) as [OrderPage];
   open('outfit_batch');
