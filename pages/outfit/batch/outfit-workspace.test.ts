@@ -18,7 +18,12 @@ const pose = { 11: { x: 0, y: 0 } };
 
 /** The page as a seller finds it after a start of the program. */
 async function openPage(computer = outfitComputer()) {
-  const workspace = createOutfitWorkspace(computer.setup(), async () => pose);
+  const recognition = { wait: async (): Promise<unknown> => undefined };
+  const recognise = async () => {
+    await recognition.wait();
+    return pose;
+  };
+  const workspace = createOutfitWorkspace(computer.setup(), recognise);
   workspace.start();
   await computer.pass(0);
   const view = () => workspace.view.getState();
@@ -26,6 +31,7 @@ async function openPage(computer = outfitComputer()) {
   return {
     ...workspace,
     computer,
+    recognition,
     view,
     message: () => view().message || view().older.message || view().newer.message,
     pending,
@@ -272,6 +278,37 @@ test('what an earlier batch is still making when the next one leaves is not offe
   await page.submit();
   await page.passMinutes(2);
   expect([page.computer.sent.length, page.message()]).toEqual([2, '请先选择新组合；已提交或已完成的组合会自动跳过']);
+});
+
+test.each([
+  ['image_gpt_2_5', 'arrives', 4],
+  ['image_gpt', 'arrives', 4],
+  ['image_gpt', 'arrives, and its card is closed,', 4],
+  ['image_gpt_2_5', 'fails', 8],
+  ['image_gpt', 'fails', 8],
+])('what %s is making at the press and %s while poses are recognised: %i are paid for', async (model, end, paid) => {
+  const page = await openPage();
+  const { answers, reply, tasks } = page.computer;
+  const { query, queryOlder } = answers;
+  answers.query = (id) => taskReply(id, 'running');
+  answers.queryOlder = (id) => reply(id, 'processing');
+  await page.arrange(2, 2, 2, { model });
+  await page.submit();
+  page.setAvoidDuplicatePoses(true);
+  expect(page.button()).toEqual({ count: 4, label: '开始生成（4 张）', warning: '' });
+
+  page.recognition.wait = async () => {
+    const hasFailed = end === 'fails';
+    answers.query = hasFailed ? (id) => taskReply(id, 'failed') : query;
+    answers.queryOlder = hasFailed ? (id) => reply(id, 'failed') : queryOlder;
+    await page.passMinutes(1);
+    expect(page.pending()).toEqual([]);
+    if (end.includes('closed')) tasks.writeGenerationTasks([]);
+    Object.assign(answers, { query, queryOlder });
+  };
+  await page.submit();
+  await page.passMinutes(1);
+  expect([page.charged(), page.button()]).toEqual([paid, { count: 0, label: '所选组合均已完成', warning: '' }]);
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])(

@@ -1,3 +1,4 @@
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
@@ -28,7 +29,7 @@ import {
 import { buildBatch } from './build-batch.ts';
 import { outfitDraft } from './outfit-draft.ts';
 import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
-import { pairStates, withRunningPairs } from './pair-states.ts';
+import { pairStates, withArrivedPairs, withRunningPairs } from './pair-states.ts';
 
 /** The picture, and what its seller calls it now: the library knows a photo by its first name. */
 type NamedPicture = Pick<OutfitMaterial, 'asset' | 'name'>;
@@ -137,10 +138,25 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     await runWithConcurrency(unknown, recognise, { concurrency: 2, assertCurrent: assertWanted });
   }
 
+  /** For a press that orders the pairs at once. It leaves out what is being made now, also where that comes meanwhile. */
+  async function allocateForOrder(): Promise<void> {
+    const { newer, older } = work.view.getState();
+    const open = new Set([...newer.pending, ...older.pending].map(({ id }) => id));
+    /** As they were last listed: a card can be closed as soon as its picture is there. */
+    const listed = new Map<string, StoredGenerationTask>();
+    const unfollow = work.view.subscribe(({ tasks }) => {
+      for (const task of tasks) if (open.has(task.id)) listed.set(task.id, task);
+    });
+    await allocatePairs();
+    unfollow();
+    if (!form().allocationDirty) work.keepNoted(withArrivedPairs(form(), [...listed.values()]));
+  }
+
   /** Sends what needs a picture: all new pairs, or those that are named. */
   async function submit(pairIds?: readonly string[], isRegenerating = false): Promise<void> {
+    const pressedAt = work.clock.now();
     if (!pairIds && form().allocationDirty) {
-      await allocatePairs();
+      await allocateForOrder();
       if (form().allocationDirty) return;
     }
     await during('batch', '', async () => {
@@ -153,13 +169,13 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       work.assertOffered(settings);
 
       const pending = work.readPending();
-      const { isProcessing, newPairs } = pairStates(arranged, pending, work.clock.now());
+      const { isProcessing, newPairs } = pairStates(arranged, pending, pressedAt);
+      if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const orderable = isRegenerating ? arranged.pairs.filter((pair) => !isProcessing(pair)) : newPairs;
       const pairs = orderable.filter(({ id }) => pairIds?.includes(id) ?? true);
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
-      if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const batchId = arranged.allocationBatchId || newBatchId();
       const batch = { form: arranged, pairs, batchId, outputDir, isRegenerated: isRegenerating };
       const replaced = pending.filter(

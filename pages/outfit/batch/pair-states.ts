@@ -126,6 +126,23 @@ export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): Ou
   return { ...form, pairs };
 }
 
+const isMade = (task: Task) => isAt(task, 'saved', 'partly');
+
+/** The same pair where none of the pictures is of it, or its models are known. */
+function withMakers(pair: OutfitPair, made: readonly Task[]): OutfitPair {
+  const { id, madeBy = [] } = pair;
+  const models = made.flatMap(({ details, selectedClientModel: model }) =>
+    details?.outfitPairId === id && model && !madeBy.includes(model) ? [model] : [],
+  );
+  return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
+}
+
+/** Notes on new pairs what the image model has made of them since the press for which they were found. */
+export function withArrivedPairs(form: OutfitForm, tasks: readonly Task[]): OutfitForm {
+  const made = tasks.filter((task) => isMade(task) && task.selectedClientModel === form.settings.model);
+  return made.length > 0 ? { ...form, pairs: form.pairs.map((pair) => withMakers(pair, made)) } : form;
+}
+
 /** The image models that have made one of the pairs. */
 export const modelsOf = (pairs: readonly OutfitPair[]): string[] => [
   ...new Set(pairs.flatMap(({ madeBy = [] }) => madeBy)),
@@ -140,16 +157,12 @@ export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocatio
   tasks: readonly Task[],
 ): Form {
   const { pairs, allocationBatchId, madePieces = {}, orderedBy = modelsOf(pairs) } = form;
-  const done = tasks.filter((task) => isAt(task, 'saved', 'partly'));
+  const done = tasks.filter(isMade);
   const pieces = withMadePieces(madePieces, done);
   const noted = pairs.map((pair) => {
-    const { madeBy = [], runningBatchId } = pair;
-    const made = done.filter(
-      ({ details, generationBatchId: id }) =>
-        details?.outfitPairId === pair.id && (!allocationBatchId || id === allocationBatchId || id === runningBatchId),
-    );
-    const models = made.flatMap(({ selectedClientModel: model }) => (model && !madeBy.includes(model) ? [model] : []));
-    return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
+    const isOfPair = ({ generationBatchId: id }: Task) =>
+      !allocationBatchId || id === allocationBatchId || id === pair.runningBatchId;
+    return withMakers(pair, done.filter(isOfPair));
   });
   const orderedNow = done.flatMap((task) =>
     task.selectedClientModel && isOfAllocation(task, form) ? [task.selectedClientModel] : [],

@@ -27,7 +27,10 @@ async function sell(seed: number): Promise<number> {
   const open = (setup: TwoRoadSetup) => {
     stopFollowing();
     stopFollowing = followMadePairs(setup.parts.storage, setup.parts.tasks);
-    return createOutfitWorkspace(setup, async () => null);
+    return createOutfitWorkspace(setup, async () => {
+      await setup.parts.clock.pause(below(3) * 10_000);
+      return null;
+    });
   };
   const shop = await randomShop<OutfitForm, OutfitWorkspace>(random, open, isAsGood);
   const { computer, charged, page, below, oneOf, during } = shop;
@@ -101,7 +104,7 @@ async function sell(seed: number): Promise<number> {
     [2, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
     [1, 'changes the wishes', () => page().changeSettings({ requirements: oneOf(['', '保留印花']) ?? '' })],
     [1, 'turns the switch for poses', () => page().setAvoidDuplicatePoses(!page().form().avoidDuplicatePoses)],
-    [3, 'allocates', () => page().allocatePairs()],
+    [3, 'allocates', () => during(page().allocatePairs)],
     [2, 'regenerates a picture', regenerate],
   ]);
   return shop.hidden.size;
