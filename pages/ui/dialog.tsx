@@ -90,6 +90,7 @@ export function Dialog({
         {/* Last in the order of the keyboard, so that the focus starts in the content. */}
         {closeLabel && (
           <IconButton
+            paid // the question that it brings has its own cross here
             className={s.close}
             icon={X}
             label={closeLabel}
@@ -130,7 +131,10 @@ export type ConfirmDialogProps = {
   onClose: () => void;
 };
 
-/** A question before a step that can't be taken back. The keyboard starts on the way out. */
+/**
+ * A question before a step that can't be taken back. The keyboard starts on the way out. The second click of a double one
+ * answers nothing: the first may have brought the question, or answered the one before it at the same place.
+ */
 export function ConfirmDialog(props: ConfirmDialogProps) {
   const { title, children, action, cancel = '取消', danger, busy, onConfirm, onClose } = props;
   const out = useRef<HTMLButtonElement>(null);
@@ -144,8 +148,10 @@ export function ConfirmDialog(props: ConfirmDialogProps) {
       onClose={onClose}
       actions={
         <>
-          <CloseButton ref={out}>{cancel}</CloseButton>
-          <Button kind="primary" danger={danger} busy={busy} onClick={onConfirm}>
+          <CloseButton paid ref={out}>
+            {cancel}
+          </CloseButton>
+          <Button paid kind="primary" danger={danger} busy={busy} onClick={onConfirm}>
             {action}
           </Button>
         </>

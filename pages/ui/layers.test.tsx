@@ -15,6 +15,7 @@ import {
   Viewer,
 } from './index.ts';
 import { render } from './render.fixture.ts';
+import { doubleClickOnto, pressElsewhere } from './second-click.fixture.ts';
 
 const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label');
 
@@ -109,6 +110,23 @@ test('Escape answers the question on top and leaves the dialog below it open', a
   await expect.element(page.getByText('已删除')).toBeInTheDocument();
 });
 
+test('the second click of a double one answers no question that the first has brought, and a later press does', async () => {
+  render(
+    <Layer>
+      <Page />
+    </Layer>,
+  );
+  await page.getByRole('button', { name: '编辑' }).click();
+  await page.getByRole('button', { name: '删除' }).click();
+  const question = page.getByRole('dialog', { name: '确定要删除吗？' });
+  await expect.element(question).toBeVisible();
+  for (const answer of question.getByRole('button').elements()) doubleClickOnto(answer);
+  await expect.element(question).toBeVisible();
+  pressElsewhere();
+  await question.getByRole('button', { name: '确认删除' }).click();
+  await expect.element(page.getByText('已删除')).toBeInTheDocument();
+});
+
 /** A form of one field, and what becomes of it when its work is done. */
 function NoteForm() {
   const [open, setOpen] = useState(false);
@@ -164,6 +182,7 @@ test.each(Object.entries(waysOut))(
     await expect.element(page.getByText('备注还没有保存')).not.toBeInTheDocument();
     await expect.element(field).toHaveValue('轻拿轻放');
 
+    pressElsewhere();
     await leave();
     await page.getByRole('button', { name: '仍然关闭' }).click();
     await expect.element(field).not.toBeInTheDocument();

@@ -55,10 +55,10 @@ function KeepArrangement() {
   return (
     <div className={s.keep} role="status">
       是否保留此次整理结果？
-      <Button kind="quiet" size="xs" onClick={canvas.restoreArrangement}>
+      <Button paid kind="quiet" size="xs" onClick={canvas.restoreArrangement}>
         还原
       </Button>
-      <Button size="xs" onClick={() => canvas.screen.setState({ arrangedFrom: null })}>
+      <Button paid size="xs" onClick={() => canvas.screen.setState({ arrangedFrom: null })}>
         保留
       </Button>
     </div>

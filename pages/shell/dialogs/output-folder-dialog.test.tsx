@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { rememberedDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { doubleClickOnto, pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { DefaultOutputSetupDialog } from './output-folder-dialog.tsx';
 
 const closed = vi.fn();
@@ -19,9 +20,12 @@ afterEach(() => {
   Object.assign(window, { pelorin: undefined });
 });
 
-test('closing takes the proposed folder', async () => {
+test('closing takes the proposed folder, but not the second click on 登录', async () => {
   show({ getDefaultOutputRoot: async () => 'D:\\图片\\Pelorin' });
   await expect.element(folder).toHaveValue('D:\\图片\\Pelorin');
+  for (const name of ['使用当前路径', '关闭']) doubleClickOnto(page.getByRole('button', { name }).element());
+  expect(closed).not.toHaveBeenCalled();
+  pressElsewhere();
   await page.getByRole('button', { name: '关闭' }).click();
   expect(closed).toHaveBeenCalledOnce();
   expect(rememberedDefaultOutputRoot()).toBe('D:\\图片\\Pelorin');

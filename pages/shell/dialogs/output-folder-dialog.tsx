@@ -57,7 +57,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
           <Button busy={isOpening && '正在打开'} onClick={choose}>
             选择保存路径
           </Button>
-          <Button ref={useFolder} kind="primary" disabled={!folder || isOpening} onClick={() => confirm(folder)}>
+          <Button paid ref={useFolder} kind="primary" disabled={!folder || isOpening} onClick={() => confirm(folder)}>
             使用当前路径
           </Button>
         </>

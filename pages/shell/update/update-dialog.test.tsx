@@ -4,6 +4,7 @@ import type { UpdatePackageRequest } from '../../../bridge/cloud.ts';
 import { apiBaseUrl } from '../../core/base/client-constants.ts';
 import { finishBeforeClosing } from '../../core/base/window-closing.ts';
 import { render } from '../../ui/render.fixture.ts';
+import { doubleClickOnto } from '../../ui/second-click.fixture.ts';
 import { AppUpdateDialog } from './update-dialog.tsx';
 
 const reply = { status: 200, expectedSha256: '', actualSha256: '', size: 1 };
@@ -52,6 +53,17 @@ test.each(outcomes)('the installer is %s', async (_what, host, said, tone) => {
   await download.click();
   await expect.element(page.getByRole(tone)).toHaveTextContent(said);
   await expect.element(download).not.toHaveAttribute('aria-busy');
+  Object.assign(window, { pelorin: undefined });
+});
+
+test('a double click that was meant for the page neither quits nor skips the version unread', async () => {
+  const answered = vi.fn();
+  Object.assign(window, { pelorin: { quitAppForUpdate: answered, openExternal: answered } });
+  render(<AppUpdateDialog info={version} onClose={answered} onSkip={answered} />);
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  for (const button of page.getByRole('button').elements()) doubleClickOnto(button);
+  await expect.element(page.getByRole('button', { name: '退出软件' })).not.toHaveAttribute('aria-busy');
+  expect(answered).not.toHaveBeenCalled();
   Object.assign(window, { pelorin: undefined });
 });
 

@@ -3,7 +3,7 @@ import { clientVersion } from '../../core/base/client-constants.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { normalizeExternalUrl, openExternalLink } from '../../core/base/external-links.ts';
 import { readyToClose } from '../../core/base/window-closing.ts';
-import { Button, Dialog, Fold, Layer, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
+import { Button, Dialog, Fold, isMeantClick, Layer, LinkButton, Message, Steps, type Tone } from '../../ui/index.ts';
 import {
   type AppVersion,
   changeNotes,
@@ -95,17 +95,18 @@ export function AppUpdateDialog({
         aside={
           !isForced && (
             <>
-              <LinkButton onClick={onClose}>稍后再说</LinkButton>
-              <LinkButton onClick={onSkip}>跳过本次</LinkButton>
+              <LinkButton onClick={() => isMeantClick() && onClose()}>稍后再说</LinkButton>
+              <LinkButton onClick={() => isMeantClick() && onSkip()}>跳过本次</LinkButton>
             </>
           )
         }
         actions={
           <>
-            <Button disabled={work === 'download'} busy={work === 'quit' && '正在退出…'} onClick={quit}>
+            <Button paid disabled={work === 'download'} busy={work === 'quit' && '正在退出…'} onClick={quit}>
               退出软件
             </Button>
             <Button
+              paid
               kind="primary"
               disabled={!address || work === 'quit'}
               busy={work === 'download' && '正在下载并校验…'}
