@@ -42,7 +42,7 @@ export async function prepare() {
   const run = (name) => () => page.evaluate((work) => window.bench[work](), name);
   const restore = async () => {
     const back = page.getByRole('button', { name: '还原' });
-    if (await back.isVisible()) await back.click();
+    if (await back.isVisible()) await canvas.shell.press(back);
   };
   return {
     measurements: [
