@@ -30,6 +30,32 @@ test('a line that the service turns out never to have taken is counted, for nobo
   expect(messages()).toEqual(['批量任务完成 1 条，失败 1 条']);
 });
 
+test('a film that was refused counts as failed at the end of its batch, though the list has dropped it by then', async () => {
+  const pages = batchPages();
+  const { run, messages } = pages.start();
+  pages.answers.submit = ({ client_request_id: id }) => {
+    if (String(id).endsWith('-0')) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+    return { task_id: `t_${id}` };
+  };
+  pages.answers.query = () => ({ status: 'running' });
+  const settings = { videoScripts: ['转动', '上升'] };
+  const films = run(batchOrder(['杯.jpg'], { taskType: 'video', settings }));
+  await pages.pass(60_000);
+  const others = Array.from({ length: 120 }, (_, place) => storedTask({ id: `other-${place}`, status: '已完成' }));
+  const updatedAt = new Date(pages.parts.clock.now()).toISOString();
+  pages.parts.tasks.upsertGenerationTasks(others.map((other) => ({ ...other, updatedAt })));
+  expect(pages.lines().filter(({ page }) => page === 'batch')).toHaveLength(1);
+
+  pages.answers.query = () => ({ status: 'completed', result_urls: ['https://media.example/film.mp4'] });
+  await pages.passWhile(films);
+  const told = ['批量任务完成 1 条，失败 1 条'];
+  expect(messages()).toEqual(told);
+  // He hasn't closed it, and signs in anew.
+  const later = pages.start();
+  later.follower.look({ businessMode: 'domestic', taskType: 'video', isPreparing: false });
+  expect(later.messages()).toEqual(told);
+});
+
 test('sheets that the seller can still send keep their batch open; those that he gives up have not failed', () => {
   const { start, parts } = batchPages();
   const { follower, messages } = start();

@@ -4,7 +4,7 @@ import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { isAt } from '../../core/base/task-states.ts';
+import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
@@ -63,8 +63,13 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
   const begun = new Set<string>();
   const told = new Set<string>();
 
-  const latest = (businessMode: BusinessMode, taskType: BatchTaskType) =>
-    storedBatchTasksFromLatestGroup(businessMode, batchLabel(taskType, businessMode), tasks.loadGenerationTasks());
+  const latest = (businessMode: BusinessMode, taskType: BatchTaskType, dropped?: readonly StoredGenerationTask[]) =>
+    storedBatchTasksFromLatestGroup(
+      businessMode,
+      batchLabel(taskType, businessMode),
+      tasks.loadGenerationTasks(),
+      dropped,
+    );
 
   function tellOfEnd(group: readonly StoredGenerationTask[]): void {
     const key = batchCompletionNoticeKey(group);
@@ -120,9 +125,12 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
     /** After every change of the list of tasks. */
     look({ businessMode, taskType, isPreparing }: PageState): void {
       const stored = tasks.loadGenerationTasks();
+      // A film may have been refused long before the others have ended.
+      const dropped = tasks.droppedGenerationTasks().filter(hasEnded);
+      const records = [...stored, ...dropped];
       // Several may run at once, and each has an end of its own.
-      for (const groupId of begun) tellOfEnd(stored.filter(({ id }) => batchStorageGroupId(id) === groupId));
-      if (!isPreparing) tellOfEnd(latest(businessMode, taskType));
+      for (const groupId of begun) tellOfEnd(records.filter(({ id }) => batchStorageGroupId(id) === groupId));
+      if (!isPreparing) tellOfEnd(latest(businessMode, taskType, dropped));
     },
 
     /** Now and then: a line may have been lost since. */

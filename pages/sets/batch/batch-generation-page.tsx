@@ -43,14 +43,14 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   const templates = useTickedTemplates(businessMode, taskType);
   const openModels = useOpenModels({ ...page, active: active && isVideo });
   const isPreparing = materials.productFiles.length > 0;
-  const { work, view, tasks, notice } = useBatchWork({ ...page, taskType, isPreparing });
+  const { work, view, tasks, dropped, notice } = useBatchWork({ ...page, taskType, isPreparing });
   const { started, orderedPictures } = view;
   const order = { taskType, settings, materials, templates: isSheets ? [] : templates.ticked, orderedPictures };
   const said = useNotice(order, work.notice);
   const sheets = useSheets({ ...page, work, order, enabled: !fixedTaskType });
 
   const lines = started?.taskType === taskType ? started.lines : [];
-  const rows = batchRows(businessMode, order, lines, tasks);
+  const rows = batchRows(businessMode, order, lines, tasks, dropped);
   const lineCount = linesOf(order).length;
 
   function change(changes: Partial<BatchSettings>) {

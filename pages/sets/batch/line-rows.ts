@@ -5,7 +5,7 @@ import { taskCardState } from '../../tasks/cards/card-state.ts';
 import type { BadgeState } from '../../ui/index.ts';
 import { batchLabel, materialsOfProduct, materialWord, productKey, productName, twoDigits } from './batch-lines.ts';
 import type { BatchOrder, TableLine } from './batch-work.ts';
-import { scriptName, shownScripts, videoLines } from './video-lines.ts';
+import { scriptMark, scriptName, shownScripts, videoLines } from './video-lines.ts';
 
 interface LineState {
   badge: BadgeState;
@@ -18,20 +18,27 @@ interface LineState {
 
 export type BatchTaskRow = TableLine & LineState;
 
-/** What the table shows: the lines that the page has started, else the last batch, else what a press would make. */
+/**
+ * What the table shows: the lines that the page has started, else the last batch, else what a press would make. A film that
+ * the list has dropped was made all the same, as long as its script is on the page.
+ */
 export function batchRows(
   businessMode: BusinessMode,
   order: BatchOrder,
   started: readonly TableLine[],
   tasks: readonly StoredGenerationTask[],
+  dropped: readonly StoredGenerationTask[] = [],
 ): BatchTaskRow[] {
   if (started.length > 0) {
-    const records = new Map(tasks.map((task) => [task.id, task]));
+    const records = new Map([...dropped, ...tasks].map((task) => [task.id, task]));
     return started.map((line) => ({ ...line, ...stateOfLine(records.get(line.id)) }));
   }
   const label = batchLabel(order.taskType, businessMode);
   const isPreparing = order.materials.productFiles.length > 0;
-  const last = isPreparing ? [] : storedBatchTasksFromLatestGroup(businessMode, label, [...tasks]);
+  const { videoScripts, videoTaskCount } = order.settings;
+  const scripts = shownScripts(videoScripts, videoTaskCount).map(scriptMark);
+  const hasScript = ({ details }: StoredGenerationTask) => scripts.includes(details?.videoScript ?? '');
+  const last = isPreparing ? [] : storedBatchTasksFromLatestGroup(businessMode, label, [...tasks], dropped, hasScript);
   return last.length > 0 ? last.map(rowOfTask) : plannedRows(order);
 }
 

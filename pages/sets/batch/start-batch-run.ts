@@ -18,7 +18,7 @@ import { detailRequest, sliceOfLine } from './detail-request.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
 import { linesOf } from './order-again.ts';
 import { createUploads } from './upload-once.ts';
-import { batchVideoModelLabel } from './video-lines.ts';
+import { batchVideoModelLabel, scriptMark } from './video-lines.ts';
 import { videoRequest } from './video-request.ts';
 
 export const tooManyText = '一次提交的任务过多，请减少商品或模板';
@@ -137,7 +137,11 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
       线路: line.name,
       规则: line.ruleText,
       ...(line.photo && { productPhoto: line.photo }),
-      ...(isVideo && { model: batchVideoModelLabel, seconds: settings.videoDuration }),
+      ...(isVideo && {
+        model: batchVideoModelLabel,
+        seconds: settings.videoDuration,
+        videoScript: scriptMark(line.script ?? ''),
+      }),
     },
     ...(!isVideo && { selectedClientModel: settings.imageModel }),
   });

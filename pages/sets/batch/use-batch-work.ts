@@ -14,6 +14,8 @@ const lookAfterPauseMs = 15_000;
 /** A batch changes its list hundreds of times while it leaves, and nobody can read that fast. */
 const readPauseMs = 200;
 
+const readRecords = () => ({ tasks: tasks.loadGenerationTasks(), dropped: tasks.droppedGenerationTasks() });
+
 const parts: BatchWorkParts = { ...pageParts, upload: uploadFiles };
 
 interface BatchWorkOptions extends Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> {
@@ -32,7 +34,7 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
   }, [account, apiClient, businessMode, latestSession]);
   const { follower } = work;
 
-  const [stored, setStored] = useState(tasks.loadGenerationTasks);
+  const [records, setRecords] = useState(readRecords);
 
   useEffect(() => follower.orders.follow(), [follower]);
   useStore(follower.orders.known);
@@ -41,7 +43,7 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
     let timer: ReturnType<typeof setTimeout> | undefined;
     const read = () => {
       timer = undefined;
-      setStored(tasks.loadGenerationTasks());
+      setRecords(readRecords());
       follower.look({ businessMode, taskType, isPreparing });
     };
     const readSoon = () => {
@@ -64,7 +66,7 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
 
   return {
     work,
-    tasks: stored,
+    ...records,
     view: useStore(work.view),
     notice: useStore(follower.notices).find((notice) => notice.businessMode === businessMode),
   };

@@ -1,3 +1,4 @@
+import { digest } from '../../core/base/digest.ts';
 import {
   videoDurationOptionsForModel,
   videoModelLabel,
@@ -22,6 +23,9 @@ export function batchVideoSize(resolution: string, ratio: string): string {
 
 /** A place for one script; they count from 0. */
 export const scriptName = (index: number): string => `视频任务 ${twoDigits(index + 1)}`;
+
+/** Tells in the record of a film which script it was made after. */
+export const scriptMark = (script: string): string => digest(script.trim());
 
 /** The places that the seller sees. Those beyond keep their scripts. */
 export const shownScripts = (scripts: readonly string[], count: number): string[] =>

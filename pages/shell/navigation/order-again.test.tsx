@@ -109,6 +109,33 @@ test.each(['商品套图', '商品套图 with Ombrix3.5'])(
   },
 );
 
+test('videoBatch: the table goes on showing films that the list has dropped, as long as their scripts are on the page', async () => {
+  const [{ fill, button, close }] = Object.values(orderPages.videoBatch) as [OrderPage];
+  const states = () =>
+    page
+      .getByRole('row', { name: /^视频任务/ })
+      .elements()
+      .map((row) => row.lastElementChild?.textContent);
+  open('videoBatch');
+  await fill();
+  shop.ends = ['refused', 'completed'];
+  await page.getByRole('button', { name: button }).click();
+  await expect.element(page.getByText('批量任务完成 1 条，失败 1 条')).toBeVisible();
+  await page.getByRole('button', { name: close }).click();
+  const made = ['提交失败点数不足', '已保存 1 个结果'];
+  await expect.poll(states).toEqual(made);
+  await fillTaskList();
+  await expect.element(page.getByText(/重新扣点/)).toBeVisible();
+  expect(states()).toEqual(made);
+
+  // The photo is gone, the scripts are as they were.
+  quit();
+  open('videoBatch');
+  await expect.poll(states).toEqual(made);
+  for (const place of ['01', '02']) await page.getByLabelText(`视频任务 ${place}`).fill('换一个');
+  await expect.poll(states).toEqual(['等待创建', '等待创建', '待填写脚本']);
+});
+
 test('outfit_batch: what got lost on its way is ordered once more when the seller has read that it may cost twice', async () => {
   const [{ fill, button }] = Object.values(orderPages.outfit_batch) as [OrderPage];
   open('outfit_batch');

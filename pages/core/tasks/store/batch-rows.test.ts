@@ -37,6 +37,24 @@ test('the run that changed last is shown in the order of its rows', () => {
 });
 
 test.each([
+  ['a run that is listed in part', ['b-1', 'a-0'], ['b-0', 'a-1', 'b-2'], [], 'b-0 b-1 b-2'],
+  ['one of which nothing is left', ['a-0'], ['b-0', 'b-1'], [], 'a-0'],
+  ['one that the page still shows in part', ['a-0'], ['b-0', 'b-1'], ['b-1'], 'b-0 b-1'],
+  ['an earlier one that the page still shows', ['b-0'], ['a-0'], ['a-0'], 'b-0'],
+  ['one of the other market', [], ['x-0'], ['x-0'], ''],
+])('of %s what the list has dropped is shown, too, or none of it', (_, listed, dropped, shown: string[], rows) => {
+  const times: Record<string, string> = { a: '2026-07-01T08:00:00Z', b: '2026-07-01T09:00:00Z' };
+  const rowsOf = (ids: string[]) =>
+    ids.map((id) => {
+      const updatedAt = times[id.slice(0, 1)];
+      return row(id, updatedAt ? { updatedAt } : { businessMode: 'crossBorder' });
+    });
+  const isShown = ({ id }: StoredGenerationTask) => shown.includes(id);
+  const group = storedBatchTasksFromLatestGroup('domestic', '主图批量', rowsOf(listed), rowsOf(dropped), isShown);
+  expect(group.map(({ id }) => id).join(' ')).toBe(rows);
+});
+
+test.each([
   [['已完成', '已完成'], true, '批量任务已全部完成，共 2 条'],
   [['已完成', '部分完成', '已完成', '生成失败'], true, '批量任务完成 3 条，失败 1 条'],
   [['已完成', '生成中'], false, '批量任务已全部完成，共 1 条'],

@@ -17,16 +17,25 @@ function batchStorageIndex(id: string): number {
   return Number(/-(\d+)$/.exec(id)?.[1] ?? 0);
 }
 
-/** The tasks of the run that changed last, in the order of its rows. */
+/**
+ * The tasks of the run that changed last, in the order of its rows. What the list has dropped of it belongs to it; where
+ * nothing is left of a run, it counts as long as the page still shows something of it.
+ */
 export function storedBatchTasksFromLatestGroup(
   businessMode: BusinessMode,
   workspace: string,
   tasks = loadGenerationTasks(),
+  dropped: readonly StoredGenerationTask[] = [],
+  isStillShown: (task: StoredGenerationTask) => boolean = () => false,
 ): StoredGenerationTask[] {
-  const batch = pageTasks('batch', businessMode, tasks).filter((task) => task.workspace === workspace);
-  const [latest] = batch;
+  const ofKind = (records: readonly StoredGenerationTask[]) =>
+    pageTasks('batch', businessMode, records).filter((task) => task.workspace === workspace);
+  const changedAt = ({ updatedAt = '' }: StoredGenerationTask) => Date.parse(updatedAt) || 0;
+  const [latest] = [...ofKind(tasks), ...ofKind(dropped).filter(isStillShown)].sort(
+    (one, other) => changedAt(other) - changedAt(one),
+  );
   if (!latest) return [];
-  return batch
+  return ofKind([...tasks, ...dropped])
     .filter(({ id }) => batchStorageGroupId(id) === batchStorageGroupId(latest.id))
     .sort((one, other) => batchStorageIndex(one.id) - batchStorageIndex(other.id));
 }
