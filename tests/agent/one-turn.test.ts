@@ -395,6 +395,21 @@ describe('a message that has arrived, though its reply and the look-ups were los
     await until(() => expect(text()).toBe('画鞋'));
   });
 
+  test('does not leave with others either when it is found while their settings are brought', async () => {
+    const { agent } = await comeBack('画杯子');
+    const records = service.state.records.agent;
+    const turns = records?.turns.splice(0) ?? [];
+    agent.patch({ instructions: '只用蓝色' });
+    service.faults.order({ method: 'PATCH', kind: 'hold-reply' });
+    const again = say(agent, '画杯子\n画鞋');
+    await until(() => expect(service.faults.list()).toEqual([]));
+    records?.turns.push(...turns);
+    await agent.recover();
+    service.faults.release();
+    expect(await again).toBe(true);
+    expect(sent()).toEqual([['画杯子'], ['画鞋']]);
+  });
+
   test('is looked up before others leave, and what is changed meanwhile follows after them', async () => {
     const { agent } = await comeBack('画杯子');
     agent.patch({ instructions: '只用蓝色' });

@@ -36,28 +36,30 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
   try {
     if (conversation.selectedAssetIds.length > mostReferences) throw new Refusal('每条消息最多引用 100 个素材');
     const message = { ...messageOf(conversation, text.trim()), createdAt: state.clock.now() };
-    const { client_request_id: requestId } = message.body;
-    const { conversationId } = message;
-    view.setState({ sending: { conversationId, requestId, text: message.body.text } });
+    const { conversationId, body } = message;
+    const showSending = () =>
+      view.setState({ sending: { conversationId, requestId: body.client_request_id, text: body.text } });
+    showSending();
     // Before any wait: found meanwhile, the first one would no longer stand in the way of the second.
     refuseRepeat(state, message);
     const chosen = state.selections.get(conversationId) ?? [];
     const revision = draftRevision(state, conversationId);
     const lost = lostMessagesIn(state, message);
-    if (lost.length > 0) {
-      if (!(await state.refresh(conversationId))) return false;
-      message.body.text = withoutArrived(state, message.body.text, lost);
-      if (!message.body.text) return true;
-      view.setState({ sending: { conversationId, requestId, text: message.body.text } });
-      refuseRepeat(state, message);
-    }
+    if (lost.length > 0 && !(await state.refresh(conversationId))) return false;
     await flushContextDraft(state, conversationId, revision);
-    if (message.body.references.length < chosen.length) {
+    if (body.references.length < chosen.length) {
       // A result can be chosen before the record lists it. Without it the agent would draw something else.
       await state.refresh(conversationId);
-      message.body.references = referencesTo(chosen, conversationOf(state, conversationId) ?? conversation);
+      body.references = referencesTo(chosen, conversationOf(state, conversationId) ?? conversation);
     }
     if (!state.isLive()) return false;
+    if (lost.length > 0) {
+      // After all waits: what was found during any of them doesn't leave either.
+      body.text = withoutArrived(state, body.text, lost);
+      if (!body.text) return true;
+      refuseRepeat(state, message);
+      showSending();
+    }
     addPendingMessage(state, message);
     return await sendPendingMessage(state, message);
   } catch (error) {
