@@ -6,11 +6,17 @@ import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
-import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import {
+  closeGenerationTask,
+  droppedGenerationTasks,
+  loadGenerationTasks,
+  patchGenerationTask,
+  upsertGenerationTask,
+} from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { removeStoredTask, TaskMediaWaterfall } from './task-media-waterfall.tsx';
+import { TaskMediaWaterfall } from './task-media-waterfall.tsx';
 
 /** Real pictures that the page can show. */
 const picture = (colour: string): string => {
@@ -71,6 +77,54 @@ test('a card follows its task from the first step to the picture', async () => {
   await running.getByRole('button', { name: '关闭任务卡片' }).click();
   await expect.element(page.getByText('暂无任务')).toBeVisible();
   expect(loadGenerationTasks()).toEqual([]);
+});
+
+test('a card that still stands there after the weekend is closed like any other: nobody remembers its pictures', async () => {
+  for (const title of ['杯', '壶']) {
+    store({ id: title, title, status: '已完成', createdAt: new Date().toISOString() });
+  }
+  show();
+  await expect.element(card('壶')).toBeVisible();
+  for (const [key, text] of Object.entries(localStorage)) {
+    localStorage.setItem(
+      key,
+      text.replaceAll(/(?<=At":")\d{4}/g, (year: string) => String(Number(year) - 1)),
+    );
+  }
+  await card('杯').getByRole('button', { name: '关闭任务卡片' }).click();
+  await expect.element(page.getByText('暂无任务')).toBeVisible();
+  expect(droppedGenerationTasks().map(({ id }) => id)).toEqual(['壶']);
+});
+
+test('what is still being made, or only waits to be saved, keeps its card beside thirty newer ones, also once it is there', async () => {
+  const at = (minute: number) => {
+    const createdAt = new Date(Date.now() - (60 - minute) * 60_000).toISOString();
+    return { createdAt, updatedAt: createdAt };
+  };
+  const resultImages = ['https://img.example/1.png'];
+  store({
+    ...at(1),
+    id: 'unsaved',
+    title: '杯',
+    taskId: 't1',
+    generationRoute: 'v2',
+    status: '保存失败',
+    resultImages,
+  });
+  store({ ...at(2), id: 'running', title: '壶', taskId: 't2', generationRoute: 'v2', status: '生成中' });
+  for (let minute = 3; minute < 35; minute++) store({ ...at(minute), id: `settled-${minute}`, status: '已完成' });
+  show();
+  const cards = () => page.getByRole('listitem').elements().length;
+  await expect.element(card('杯')).toBeVisible();
+  await expect.element(card('壶')).toBeVisible();
+  expect(cards()).toBe(32);
+
+  patchGenerationTask('running', { status: '已完成' });
+  bridge.selectDirectory.mockResolvedValueOnce('E:\\other');
+  await card('杯').getByRole('button', { name: '重新保存' }).click();
+  await expect.element(card('杯')).toHaveTextContent('已自动保存 1 个结果');
+  await expect.element(card('壶')).toHaveTextContent('生成完成');
+  expect(cards()).toBe(30);
 });
 
 test('a double click closes one card, and not the next that comes to its place', async () => {
@@ -162,7 +216,7 @@ test('what fails again is tried once more by a hand that rests, though its card 
     });
   const onRegenerate = ({ id, details: { orderedImage = '' } = {} }: StoredGenerationTask) => {
     ordered.push(orderedImage);
-    removeStoredTask(id);
+    closeGenerationTask(id);
     order(orderedImage, ordered.length + 1);
   };
   order('蓝裤', 0);
@@ -173,7 +227,7 @@ test('what fails again is tried once more by a hand that rests, though its card 
     const click = new PointerEvent('click', { bubbles: true, detail: 1, clientX: 9, clientY: 9 });
     Object.defineProperty(click, 'timeStamp', { value: (minute + 1) * 60_000 });
     first.getByRole('button', { name: '重新生成' }).element().dispatchEvent(click);
-    if (shown === '红裙 3') removeStoredTask('红裙-4');
+    if (shown === '红裙 3') closeGenerationTask('红裙-4');
   }
   expect(ordered).toEqual(['红裙', '红裙', '红裙']);
 });

@@ -5,7 +5,7 @@ import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { withMediaEnding } from '../../core/tasks/file-names.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
-import { loadGenerationTasks, writeGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { closeGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { Empty, Wall } from '../../ui/index.ts';
 import { previewSlotCount, taskCardImages, taskPreviewMode } from './card-images.ts';
 import { mayRemoveTask, taskModelLabel } from './card-state.ts';
@@ -57,7 +57,7 @@ export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
             previewMode={previewMode}
             slotCount={previewSlotCount(task, images.length, previewMode)}
             model={taskModelLabel(task)}
-            onRemove={mayRemoveTask(task) ? removeStoredTask : undefined}
+            onRemove={mayRemoveTask(task) ? closeGenerationTask : undefined}
             onImageContextMenu={openMediaMenu}
           />
         );
@@ -65,11 +65,6 @@ export const TaskMediaWaterfall = memo(function TaskMediaWaterfall({
     </Wall>
   );
 });
-
-/** Only the record goes; the saved files stay. */
-export function removeStoredTask(taskId: string): void {
-  writeGenerationTasks(loadGenerationTasks().filter(({ id }) => id !== taskId));
-}
 
 function openMediaMenu({ title }: StoredGenerationTask, asset: string): void {
   desktopBridge()

@@ -17,9 +17,16 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
   return tasks.toSorted((one, other) => createdAt(other) - createdAt(one) || byNumber.compare(one.id, other.id));
 }
 
-/** The newest, and whatever the seller still waits for, or has to save or send himself: only its card leads there. */
-export const shownTasks = (newestFirst: readonly StoredGenerationTask[], limit: number): StoredGenerationTask[] =>
-  newestFirst.filter((task, place) => place < limit || mustStay(task));
+/**
+ * Whatever the seller still waits for, or has to save or send himself, since only its card leads there; and of what is settled
+ * the last, so that he sees how that ends, too, however many newer ones there are by then.
+ */
+export function shownTasks(tasks: readonly StoredGenerationTask[], limit: number): StoredGenerationTask[] {
+  const updatedAt = (task: StoredGenerationTask) => Date.parse(task.updatedAt ?? '') || 0;
+  const settled = tasks.filter((task) => !mustStay(task)).sort((one, other) => updatedAt(other) - updatedAt(one));
+  const left = new Set(settled.slice(limit));
+  return tasks.filter((task) => !left.has(task));
+}
 
 const notMadeGood = (task: StoredGenerationTask) => !isMadeGood(task);
 

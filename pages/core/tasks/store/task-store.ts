@@ -198,6 +198,16 @@ export function createTaskStore(parts: TaskStoreParts) {
     patchGenerationTaskAfterSave,
 
     /**
+     * For the seller, who closes its card. Only the record goes; the saved files stay. After some days the list may have
+     * dropped it while its card still stood there.
+     */
+    closeGenerationTask(id: string): void {
+      const others = loadGenerationTasks().filter((task) => task.id !== id);
+      dropped.get(currentAccountScope().accountScope)?.delete(id);
+      writeGenerationTasks(others);
+    },
+
+    /**
      * Records that the list has dropped by itself, for their age or for want of room, since the program was started: their
      * pictures were made, though no list shows them any more. What somebody has closed isn't among them.
      */
@@ -258,6 +268,7 @@ export const {
   patchGenerationTask,
   amendGenerationTask,
   patchGenerationTaskAfterSave,
+  closeGenerationTask,
   droppedGenerationTasks,
   watchGenerationTasks,
   watchClosedTasks,
