@@ -73,11 +73,13 @@ export function createNewerRun(work: PageWorkBase) {
 
   function onEvent(event: ImageRequestEvent): void {
     const { id } = event.task;
-    if (id === firstId) {
-      firstId = '';
-      work.select(work.storedTask(id));
-    }
     const text = wordsFor(event, workflow.view().busy);
+    // What was left for days is in the list only once it has left.
+    const first = id === firstId && (work.storedTask(id) ?? (text && event.task));
+    if (first) {
+      firstId = '';
+      work.select(first);
+    }
     if (text)
       work.showMessageFor(id, text, ['rejected', 'terminal_failed', 'awaiting_confirmation'].includes(event.state));
   }
@@ -85,6 +87,7 @@ export function createNewerRun(work: PageWorkBase) {
   /** The page speaks of the first of them. */
   function goOnWith(unsent: readonly PendingImageRequest[]): void {
     sentIds = unsent.map(({ id }) => id);
+    firstId = sentIds[0] ?? '';
     if (unsent[0]) work.select(unsent[0]);
   }
 

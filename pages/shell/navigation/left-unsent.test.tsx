@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, savingPages } from './order-pages.fixture.ts';
-import { open, quit, shop } from './shop.fixture.tsx';
+import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
 
 const pages = ['multi_image', 'white', 'sku_image', 'hot_clone', 'buyer_show', 'buyer_show_batch', 'batch'] as const;
 
@@ -107,6 +107,36 @@ test.each(cases.filter(([id]) => ['multi_image', 'white', 'sku_image', 'hot_clon
     await expect.poll(() => shop.files.map(({ path }) => path.slice(0, 2))).toEqual(['E:']);
     expect(shop.charges).toEqual(left);
     await expect.element(page.getByText(/未提交/)).not.toBeInTheDocument();
+  },
+);
+
+const reasons = { refused: '点数不足', unsent: '服务器连接失败，请稍后重试' } as const;
+const ends = Object.keys(reasons) as (keyof typeof reasons)[];
+
+test.each(
+  cases
+    .filter(([id]) => ['multi_image', 'white', 'sku_image', 'hot_clone'].includes(id))
+    .flatMap(([id, orderPage]) => ends.map((end) => [id, end, orderPage] as const)),
+)(
+  '%s: after a weekend the seller reads why what was left is %s, also beside newer pictures',
+  async (id, end, orderPage) => {
+    open(id);
+    await fillIn(orderPage);
+    shop.ends = ['unsent', 'unsent'];
+    await page.getByRole('button', { name: orderPage.button }).click();
+    await expect.element(page.getByText('2 个任务未提交、未扣点')).toBeVisible();
+    quit();
+    agePageStore(3);
+    open(id);
+    await fillIn({ ...orderPage, model: 'Ombrix3.0' });
+    pressElsewhere();
+    await page.getByRole('button', { name: orderPage.button }).click();
+    await expect.poll(() => shop.files.length).toBe(2);
+
+    shop.ends = [end, end];
+    await page.getByRole('button', { name: '继续生成上次的 2 张' }).click();
+    await expect.element(page.getByRole('alert').filter({ hasText: reasons[end] })).toBeVisible();
+    expect(shop.charges).toHaveLength(2);
   },
 );
 
