@@ -4,6 +4,7 @@ import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixt
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
 import { pendingRequests } from './package-work-base.ts';
 import { restoredPackageRows, storedPackageTasks, withUnlisted } from './stored-package.ts';
@@ -190,6 +191,28 @@ test('products that can not be reported yet are passed over, refused requests ha
   expect(page.reports().鞋子?.steps).toMatchObject([{ status: 'failed', error: '点数不足' }]);
   expect(page.work.warningBefore(order)).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
+});
+
+test('reports have all that was made of a product, also what the list has dropped since', async () => {
+  const page = await openPage();
+  page.answers.query = (id) => taskReply(id, id.endsWith('-2-white_bg') ? 'running' : 'completed');
+  const order = packageOrder(['杯子', '鞋子'], { model, steps: ['main_images', 'white_bg'] });
+  await page.work.submit(order);
+  await page.pass(5_000);
+  const updatedAt = new Date(page.now() + 1_000).toISOString();
+  const others = Array.from({ length: 120 }, (_, place) => storedTask({ id: `${place}`, status: '已完成', updatedAt }));
+  page.tasks.upsertGenerationTasks(others);
+  page.answers.query = (id) => taskReply(id, 'completed');
+  await page.pass(5_000);
+  const made = page.stored().filter(({ page }) => page === 'product_package');
+  expect(made.map(({ id }) => id.slice(37))).toEqual(['2-white_bg']);
+
+  await page.work.writeReports();
+  expect(page.message()).toBe('已按 1 个商品的实际任务和保存结果更新报告');
+  await page.work.writeReports(order.products);
+  expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告');
+  const whole = { summary: { status: 'success', total_files: 5, success_steps: 2 } };
+  expect(page.reports()).toMatchObject({ 杯子: whole, 鞋子: whole });
 });
 
 test('a step that was made alone since it failed shows how that stands, and a product that was made anew shows once', async () => {

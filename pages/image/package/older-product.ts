@@ -174,7 +174,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     const came = whatCame(ends);
     const { task_ids: taskIds, files } = came;
     // Where its first folder was gone, the pictures lie in another one, and the report beside them.
-    const record = work.tasks.loadGenerationTasks().find(({ id }) => id === ends[0]?.id);
+    const record = work.records().find(({ id }) => id === ends[0]?.id);
     const folder = productFolderOf(type, record?.outputDir);
     progress.takeFolder(folder || undefined);
     const failures = ends.filter(({ error }) => error !== undefined);

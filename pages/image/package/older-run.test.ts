@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { packageOrder, packagePage } from './package-work.fixture.ts';
 
 const tiles = (count: number) => Array.from({ length: count }, (_, index) => `plrn-local://tile/${index}.png`);
@@ -218,6 +219,22 @@ test('a picture that is saved from its card while others are still made counts a
   await work.submit(packageOrder(['杯子', '鞋子'], { steps: ['white_bg'] }));
   expect(work.view.getState().message).toBe('一键商品素材包已完成');
   expect(work.view.getState().rows.map(({ statuses }) => statuses.white_bg)).toEqual(['已完成', '已完成']);
+});
+
+test('packs of which the list has dropped one are whole once the other is saved, and so is their report', async () => {
+  const page = packagePage();
+  page.answers.save = () => (page.saved.length === 1 ? '磁盘空间不足' : '');
+  const work = page.open();
+  await work.submit(packageOrder(['杯子'], { steps: ['sku_images'], skuSizes: [1, 2] }));
+  const updatedAt = new Date(page.now() + 1_000).toISOString();
+  const others = Array.from({ length: 120 }, (_, place) => storedTask({ id: `${place}`, status: '已完成', updatedAt }));
+  page.tasks.upsertGenerationTasks(others);
+  const packs = page.tasks.loadGenerationTasks().filter(({ page }) => page === 'product_package');
+  expect(packs.map(({ status }) => status)).toEqual(['保存失败']);
+  page.tasks.patchGenerationTask(packs[0]?.id ?? '', { status: '已完成', details: { 已保存路径: 'D:\\2.png' } });
+  await page.pass(0);
+  expect(work.view.getState().rows[0]?.statuses.sku_images).toBe('已完成');
+  expect(page.reports().杯子).toMatchObject({ summary: { status: 'success', total_files: 2 } });
 });
 
 test('a picture that the seller saves elsewhere is there, also when the folder with the report has gone', async () => {

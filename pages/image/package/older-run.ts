@@ -84,7 +84,7 @@ export function createOlderRun(work: PackageWorkBase) {
   function follow(made: readonly OlderProduct[]): void {
     const read = () => {
       if (!work.isWanted() || view.getState().rows.length === 0) return stopFollowing();
-      const records = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
+      const records = new Map(work.records().map((task) => [task.id, task]));
       for (const product of made) product.followRecords(records);
     };
     stopFollowing = tasks.watchGenerationTasks(() => {

@@ -108,6 +108,9 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     show: notice.tell,
     isWanted,
 
+    /** Of the account, also those that the list has dropped: what was made stays so. */
+    records: () => [...parts.tasks.loadGenerationTasks(), ...parts.tasks.droppedGenerationTasks()],
+
     log,
     appendPackageLog,
 

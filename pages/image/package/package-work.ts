@@ -52,7 +52,8 @@ export function createPackageWork(setup: PackageWorkSetup) {
       return isBusy(view) ? '' : work.orders.warningBefore(order, pendingRequests(view));
     },
 
-    writeReports: () => writePackageReportsFromResults(work, workflows.isAlive),
+    writeReports: (products?: PackageOrder['products']) =>
+      writePackageReportsFromResults(work, workflows.isAlive, products),
 
     async cancelUnsent(step: PackageStep): Promise<void> {
       work.notice.press();

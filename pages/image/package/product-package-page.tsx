@@ -37,7 +37,7 @@ export const ProductPackagePage = memo(function ProductPackagePage(props: Produc
       <PendingPackages {...page} outputRoot={outputRoot} />
       <ProgressMatrix {...page} businessMode={businessMode} />
       <PackageLog {...page} outputRoot={outputRoot} />
-      <PackageHistory {...props} work={page.work} />
+      <PackageHistory {...props} {...page} />
     </BatchPage>
   );
 });

@@ -1,15 +1,17 @@
 import { type CSSProperties, memo, type ReactNode, useDeferredValue, useMemo } from 'react';
 import { useStore } from 'zustand';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { withMadeGood } from '../../core/tasks/made-good.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
-import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { droppedGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { inOrderOfCreation, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, type BadgeState, type Column, Path, SectionHead, Table } from '../../ui/index.ts';
 import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
 import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
 import { type PackageRow, pageId, pendingRequests } from './package-work-base.ts';
 import { waitingRow } from './product-rows.ts';
-import { restoredPackageRows, storedPackageTasks, withUnlisted } from './stored-package.ts';
+import { restoredPackageRows, storedPackageTasks, withDropped, withUnlisted } from './stored-package.ts';
 
 /** Also failures that were made good: the row of their product shows by what. */
 const all = () => true;
@@ -22,15 +24,20 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
   const liveRows = useStore(work.view, (view) => view.rows);
   const workflows = useStore(work.view, (view) => view.workflows);
   const listed = useStoredTasks(pageId, businessMode, all);
+  const orders = useStore(work.orders);
 
   const rows = useMemo((): readonly PackageRow[] => {
     const showsStored = isNewer || products.length === 0;
-    const tasks = storedPackageTasks(withUnlisted(listed, pendingRequests({ workflows })), businessMode);
-    const stored = showsStored ? restoredPackageRows(tasks) : [];
+    const known = withUnlisted(listed, pendingRequests({ workflows }));
+    const tasks = inOrderOfCreation(withDropped(known, droppedGenerationTasks(), products));
+    // Of a failure that the list has dropped, only the orders still tell that it was made good.
+    const stored = showsStored
+      ? restoredPackageRows(withMadeGood(storedPackageTasks(tasks, businessMode), orders))
+      : [];
     if (stored.length > 0) return stored;
     if (liveRows.length > 0) return liveRows;
     return products.map((product) => waitingRow(product, enabled));
-  }, [isNewer, products, enabled, liveRows, listed, workflows, businessMode]);
+  }, [isNewer, products, enabled, liveRows, listed, orders, workflows, businessMode]);
   return (
     <section className={s.matrix} style={{ '--rows': Math.max(rows.length, 1) } as CSSProperties}>
       <SectionHead title="商品进度矩阵" note="每个商品会创建独立素材包文件夹，失败项会保留原因。" />

@@ -4,6 +4,7 @@ import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import type { PackageProduct } from './package-options.ts';
 import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './package-steps.ts';
 import type { PackageRow } from './package-work-base.ts';
 import { pageId } from './package-work-base.ts';
@@ -22,6 +23,22 @@ export function withUnlisted(
 ): StoredGenerationTask[] {
   const ids = new Set(listed.map(({ id }) => id));
   return [...listed, ...pending.filter(({ id }) => !ids.has(id))];
+}
+
+/**
+ * The list drops what has ended, each request for itself. It still counts for a product of which the list has others, and as
+ * long as the product's photo is on the page.
+ */
+export function withDropped(
+  listed: readonly StoredGenerationTask[],
+  dropped: readonly StoredGenerationTask[],
+  products: readonly Pick<PackageProduct, 'id'>[],
+): StoredGenerationTask[] {
+  const folders = new Set(listed.flatMap(({ details }) => details?.packageRootDir || []));
+  const photos = new Set(products.map(({ id }) => id));
+  const isShown = ({ details }: StoredGenerationTask) =>
+    folders.has(details?.packageRootDir ?? '') || photos.has(details?.packageProductId ?? '');
+  return withUnlisted(listed, dropped.filter(isShown));
 }
 
 /** The requests of each product, by its folder. */

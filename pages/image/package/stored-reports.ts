@@ -5,6 +5,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { sumDecimalPoints } from '../../core/tasks/image-requests/request-points.ts';
 import { folderReply, reportNotSaved } from './folder-replies.ts';
 import { packageTaskIds } from './package-batch.ts';
+import type { PackageProduct } from './package-options.ts';
 import { packageReportFiles } from './package-report.ts';
 import { newPackageStep, type PackageStep, type PackageStepRecord, packageStepOrder } from './package-steps.ts';
 import type { PackageWorkBase } from './package-work-base.ts';
@@ -15,12 +16,21 @@ import {
   isSettled,
   savedPaths,
   storedPackageTasks,
+  withDropped,
 } from './stored-package.ts';
 
-/** Writes the reports of all packages of the 3.5 model by what has become of their requests. */
-export async function writePackageReportsFromResults(work: PackageWorkBase, isAlive: () => boolean): Promise<void> {
+/**
+ * Writes the reports of all packages of the 3.5 model by what has become of their requests. `products`: those on the page,
+ * whose requests the list may have dropped.
+ */
+export async function writePackageReportsFromResults(
+  work: PackageWorkBase,
+  isAlive: () => boolean,
+  products: readonly Pick<PackageProduct, 'id'>[] = [],
+): Promise<void> {
   const isWanted = () => isAlive() && work.isWanted();
-  const folders = byProductFolder(storedPackageTasks(work.tasks.loadGenerationTasks(), work.businessMode));
+  const tasks = withDropped(work.tasks.loadGenerationTasks(), work.tasks.droppedGenerationTasks(), products);
+  const folders = byProductFolder(storedPackageTasks(tasks, work.businessMode));
   const write = work.host.productPackageWriteFiles;
   let written = 0;
   /** Why products were passed over. */

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { type OrderPage, orderPages, type Situation } from './order-pages.fixture.ts';
+import { type OrderPage, orderPages, type Situation, upload } from './order-pages.fixture.ts';
 import { agePageStore, fillTaskList, open, quit, shop } from './shop.fixture.tsx';
 
 /** What went before the press, and what the seller reads then. */
@@ -134,6 +134,39 @@ test('videoBatch: the table goes on showing films that the list has dropped, as 
   await expect.poll(states).toEqual(made);
   for (const place of ['01', '02']) await page.getByLabelText(`视频任务 ${place}`).fill('换一个');
   await expect.poll(states).toEqual(['等待创建', '等待创建', '待填写脚本']);
+});
+
+test('product_package: the table goes on showing what the list has dropped, as long as its photo is on the page', async () => {
+  const { fill, button } = orderPages.product_package['一键商品素材包 with Ombrix3.5'] as OrderPage;
+  const whites = () =>
+    page
+      .getByRole('row', { name: /^[甲乙丙]/ })
+      .elements()
+      .map((row) => `${row.textContent?.slice(0, 1)} ${row.children[2]?.textContent}`);
+  const made = (name: string) => `${name} 已完成已保存 1 个文件`;
+  const failed = '甲 失败点数不足';
+  const report = page.getByRole('button', { name: '按实际结果保存报告' });
+  open('product_package');
+  await fill();
+  await page.getByLabelText(/模型$/).selectOptions('Ombrix3.5');
+  shop.ends = ['refused', 'completed'];
+  await page.getByRole('button', { name: button }).click();
+  await expect.poll(whites).toEqual([failed, made('乙')]);
+  await fillTaskList();
+  await expect.element(page.getByText('任务记录', { exact: true })).not.toBeInTheDocument();
+  await expect.element(report).toBeVisible();
+  expect(whites()).toEqual([failed, made('乙')]);
+
+  await page.getByRole('button', { name: '删除商品图' }).last().click();
+  await expect.poll(whites).toEqual([failed]);
+  pressElsewhere();
+  await page.getByRole('button', { name: button }).click();
+  await expect.poll(whites).toEqual([made('甲')]);
+  await fillTaskList();
+  await page.getByRole('button', { name: '删除商品图' }).click();
+  await upload('批量上传商品图')('丙');
+  await expect.poll(whites).toEqual(['丙 等待中']);
+  await expect.element(report).not.toBeInTheDocument();
 });
 
 test('outfit_batch: what got lost on its way is ordered once more when the seller has read that it may cost twice', async () => {
