@@ -38,6 +38,19 @@ test('a film that the list of tasks has lost comes back, and one that has ended 
   expect(tasks.loadGenerationTasks().map(({ id }) => id)).toEqual(['lost']);
 });
 
+test('a film that the list of tasks drops as soon as it has ended doesn’t come back either', () => {
+  const { tasks, pending } = shop();
+  // They were made before the clock was put back.
+  const updatedAt = new Date(Date.now() + 3_600_000).toISOString();
+  const others = Array.from({ length: 120 }, (_, place) => film({ id: `other-${place}`, status: '已完成', updatedAt }));
+  tasks.upsertGenerationTasks(others);
+  const made = film({ id: 'made', generationSubmissionState: 'unknown' });
+  pending.add(made);
+  tasks.upsertGenerationTask(made);
+  tasks.patchGenerationTask('made', { status: '已完成', taskId: 't1' });
+  expect(tasks.loadGenerationTasks().filter(({ id }) => id === 'made')).toEqual([]);
+});
+
 test('a film that never ended leaves after a month, and doesn’t come back', () => {
   const { storage, tasks, pending } = shop();
   const createdAt = new Date(Date.now() - 31 * 86_400_000).toISOString();

@@ -13,7 +13,7 @@ import * as taskStore from '../core/tasks/store/task-store.ts';
 /** New requests need a list that stays within this. */
 const maxLength = 512_000;
 
-type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'upsertGenerationTasks'>;
+type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'droppedGenerationTasks' | 'upsertGenerationTasks'>;
 
 /**
  * Films that were ordered and aren't in the seller's folder yet. What the list of tasks has lost comes back from here, unless
@@ -50,8 +50,10 @@ export function createPendingFilms(storage: TextStore, tasks: TaskList) {
       const pending = read(mode);
       if (pending.length === 0) return;
       const listed = new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
+      // What has ended may have left the list at once.
+      const dropped = new Map(tasks.droppedGenerationTasks().map((task) => [task.id, task]));
       const isOpen = (film: StoredGenerationTask) =>
-        isTaskRunning(listed.get(film.id) ?? {}) && isGenerationTaskFresh(film);
+        isTaskRunning(listed.get(film.id) ?? dropped.get(film.id) ?? {}) && isGenerationTaskFresh(film);
       const open = pending.filter(isOpen);
       if (open.length < pending.length) lists.write(keyOf(mode), open, lists.textOf(open), true);
       const lost = open.filter(({ id }) => !listed.has(id));

@@ -3,19 +3,17 @@ import { messageForSeller } from '../../core/api/error-texts/message-for-seller.
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
-import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { orderFilm } from '../order-film.ts';
+import { useFilmOrders } from '../use-film-orders.ts';
 import { draftFault, filmRequest, submitFilm, withQuote } from './film-request.ts';
 import { filmSignature, materialsFor, noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
 
@@ -46,7 +44,7 @@ export function useFilmButton(
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
-  const orders = useLastOrders(() => ordersOfTasks(pageTasks('video', businessMode), ({ details }) => details?.film));
+  const orders = useFilmOrders('video', businessMode);
   const withService = useStoredTasks('video', businessMode).filter((task) => task.taskId && isAt(task, 'open', 'lost'));
   const notice = useNotice(choices);
   const release = () => {
@@ -140,7 +138,7 @@ export function useFilmButton(
       // The last order may have ended before an earlier one.
       const isBeingMade = withService.some(({ details }) => details?.film === film);
       const now = isBeingMade ? { ...standing, paid: 1, failed: 0, running: 1, lost: 0 } : standing;
-      return stage ? '' : repeatWarning(now, undefined, '视频');
+      return stage || choices.closed ? '' : repeatWarning(now, undefined, '视频');
     },
   };
 }

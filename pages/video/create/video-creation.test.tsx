@@ -224,6 +224,32 @@ test.each([
   await expect.element(warning).toBeVisible();
 });
 
+test('while the model is closed, nothing is said of what a press would make again', async () => {
+  let isOpen = true;
+  const apiClient = Object.assign(
+    serviceWith(() => [film('full', isOpen)]),
+    {
+      submitGeneration: async (body: Fields, onBody: OnBody) => {
+        await onBody(body);
+        return { task_id: 'video_1', status: 'running' };
+      },
+    },
+  );
+  show(apiClient);
+  const button = page.getByRole('button', { name: '立即生成视频' });
+  await expect.element(button).toBeEnabled();
+  await page.getByLabelText('提示词').fill('杯子落下');
+  await button.click();
+  const warning = page.getByText('重新扣点');
+  await expect.element(warning).toBeVisible();
+  isOpen = false;
+  pressElsewhere();
+  await button.click();
+  await expect.element(button).toBeDisabled();
+  await expect.element(warning).not.toBeInTheDocument();
+  await expect.element(page.getByText('full 暂不可用').first()).toBeVisible();
+});
+
 const isBeingMade = '上一批仍在生成，再次提交会全部重做并重新扣点';
 
 test.each([

@@ -10,7 +10,6 @@ import {
   requestIdentityForSignature,
   tryLockSubmit,
 } from '../../core/contracts/video/motion-transfer/submit-guard.ts';
-import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
@@ -18,12 +17,12 @@ import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
-import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import { orderFilm } from '../order-film.ts';
+import { useFilmOrders } from '../use-film-orders.ts';
 import { repetitionOf } from './earlier-order.ts';
 import { type MotionDraft, motionFault, motionOrder, motionSettings, motionSignature } from './motion-form.ts';
 
@@ -56,8 +55,7 @@ export function useMotionButton(
   const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const notice = useNotice({ ...choices, video: choices.draft.video });
   const running = useStoredTasks('motion_transfer', businessMode).filter(isTaskRunning);
-  const listed = () => pageTasks('motion_transfer', businessMode);
-  const orders = useLastOrders(() => ordersOfTasks(listed(), ({ details }) => details?.film));
+  const orders = useFilmOrders('motion_transfer', businessMode);
 
   /** `readOffer` asks what the service offers now: the page may have read it days ago. */
   async function press(
@@ -102,7 +100,7 @@ export function useMotionButton(
       film = wanted;
 
       const signature = JSON.stringify(order);
-      const repetition = repetitionOf(listed(), { film, signature });
+      const repetition = repetitionOf(pageTasks('motion_transfer', businessMode), { film, signature });
       if (repetition.kind === 'running') {
         tell(repetition.message, false, { tasks: [repetition.id], fields: 'all' });
         return release();
@@ -154,7 +152,7 @@ export function useMotionButton(
       const film = motionSignature(view, choices.draft);
       const isRefused = running.some(({ details }) => details?.film === film);
       const standing = orders.standing({ things: [film], wishes: '' });
-      return stage || isRefused ? '' : repeatWarning(standing, undefined, '视频');
+      return stage || choices.closed || isRefused ? '' : repeatWarning(standing, undefined, '视频');
     },
   };
 }
