@@ -104,6 +104,11 @@ async function playSeller(seed: number): Promise<void> {
   const onBoard = () => cards.filter(({ id }) => canvas.nodeOf(id));
   let [words, scripts] = [0, 0];
   const presses: string[] = [];
+  /** Undo and scripts draw lines that the board doesn't show yet, or no longer until their second try. */
+  let drawing: Promise<unknown> = Promise.resolve();
+  function draw(work: Promise<unknown>): void {
+    drawing = Promise.all([drawing, work]);
+  }
 
   function type(card: Card): void {
     words += 1;
@@ -120,8 +125,7 @@ async function playSeller(seed: number): Promise<void> {
   }
 
   /** What is paid for with these texts. A script that stands in the instruction, too, is said once. */
-  function order(id: string, texts: readonly string[]): string {
-    const prompt = canvas.nodePrompt(id);
+  function order(id: string, prompt: string, texts: readonly string[]): string {
     const [script = ''] = prompt.match(scriptNames) ?? [];
     const isSaidTwice = script !== '' && texts.some((one) => one.includes(script));
     return onOneLine([id, isSaidTwice ? prompt.replace(script, '') : prompt, ...texts].join(''));
@@ -155,25 +159,30 @@ async function playSeller(seed: number): Promise<void> {
     },
     applyScript() {
       scripts += 1;
-      void canvas.placeScript(film, { scriptText: `脚本${scripts}。`, imageRefs: [], settings });
+      draw(canvas.placeScript(film, { scriptText: `脚本${scripts}。`, imageRefs: [], settings }));
     },
     run() {
       const card = oneOf(onBoard());
       if (random() < 0.5) type(card);
       const node = canvas.nodeOf(card.id);
       if (!node || canvas.runRefusal(node)) return;
-      const texts = canvas.upstreamReferenceNodes(node.id).flatMap((one) => nodeDocumentText(one) || []);
+      const [board, prompt] = [canvas, canvas.nodePrompt(node.id)];
+      const textsNow = () => board.upstreamReferenceNodes(node.id).flatMap((one) => nodeDocumentText(one) || []);
+      const texts = textsNow();
       // An earlier script that still feeds the film gives way before its turn, or he has read that it can't.
       const newest = texts.filter((one) => !one.startsWith('脚本') || one === `脚本${scripts}。`);
-      presses.push(order(node.id, texts), order(node.id, newest));
+      presses.push(order(node.id, prompt, texts), order(node.id, prompt, newest));
       tell(...presses.slice(-2));
+      const before = scripts;
+      // A script that comes later isn't meant.
+      void drawing.then(() => scripts === before && presses.push(order(node.id, prompt, textsNow())));
       canvas.select(node.id);
       void canvas.runSelectedNode();
     },
     runMore: () => hands.run(),
     takeSnapshot: () => canvas.takeUndoSnapshot(),
-    undo: () => void canvas.undoCanvas(),
-    redo: () => void canvas.redoCanvas(),
+    undo: () => draw(canvas.undoCanvas()),
+    redo: () => draw(canvas.redoCanvas()),
     rename: () => void canvas.rename(`画布${words}`),
     wait,
     loseSome() {
