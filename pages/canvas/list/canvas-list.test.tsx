@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
 import { render } from '../../ui/render.fixture.ts';
+import { doubleClickOnto, pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { CanvasListPage } from './canvas-list.tsx';
 import { useCanvasList } from './use-canvas-list.ts';
 
@@ -13,11 +14,13 @@ const client = {
   },
   createCanvas: async () => ({}),
   duplicateCanvas: async () => ({}),
-  deleteCanvas: async () => ({}),
+  deleteCanvas: vi.fn(async () => ({})),
 };
 
+const onOpen = vi.fn();
+
 function List() {
-  return <CanvasListPage title="创作画布" list={useCanvasList(client)} onOpen={() => {}} />;
+  return <CanvasListPage title="创作画布" list={useCanvasList(client)} onOpen={onOpen} />;
 }
 
 test('canvases that could not be read are asked for again, and odd ones stand beside the others', async () => {
@@ -27,4 +30,26 @@ test('canvases that could not be read are asked for again, and odd ones stand be
   await page.getByRole('button', { name: '重新加载' }).click();
   await expect.element(page.getByRole('button', { name: '打开画布：春季上新' })).toBeVisible();
   await expect.element(page.getByRole('button', { name: '打开画布：未命名画布' })).toBeVisible();
+});
+
+test('the second click on 删除 does nothing to the canvas that has moved under the resting hand', async () => {
+  isOnline = true;
+  render(<List />);
+  const remove = page.getByRole('button', { name: '删除' });
+  await expect.poll(() => remove.elements().length).toBe(2);
+  /** The buttons of a card come to a hand that has rested there. */
+  async function press(): Promise<void> {
+    await remove.first().hover();
+    await remove.first().click();
+  }
+  await press();
+  await expect.poll(() => remove.elements().length).toBe(1);
+  await press();
+  expect(client.deleteCanvas.mock.calls).toEqual([['2']]);
+  doubleClickOnto(page.getByRole('button', { name: '打开画布：春季上新' }).element());
+  expect(onOpen).not.toHaveBeenCalled();
+  await userEvent.hover(page.getByRole('heading', { name: '我的创作' }));
+  pressElsewhere();
+  await press();
+  await expect.element(remove).not.toBeInTheDocument();
 });

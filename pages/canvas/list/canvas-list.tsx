@@ -4,6 +4,7 @@ import {
   Button,
   Card,
   Icon,
+  isMeantClick,
   Message,
   OverviewPage,
   Picture,
@@ -120,7 +121,7 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
     <Card
       title={title}
       picture={
-        <Picture alt={`打开画布：${title}`} className={s.cover} onOpen={() => onOpen(item)}>
+        <Picture alt={`打开画布：${title}`} className={s.cover} onOpen={() => isMeantClick() && onOpen(item)}>
           {cover ? (
             <img src={cover} alt={item.title || '画布封面'} loading="lazy" decoding="async" draggable={false} />
           ) : (
@@ -135,7 +136,14 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
           <Button kind="quiet" size="xs" disabled={isBusy} onClick={() => void list.duplicate(id)}>
             复制
           </Button>
-          <Button kind="quiet" size="xs" danger disabled={isBusy} onClick={() => void list.remove(id)}>
+          <Button
+            paid // nobody is asked, and the next canvas moves under the hand
+            kind="quiet"
+            size="xs"
+            danger
+            disabled={isBusy}
+            onClick={() => void list.remove(id)}
+          >
             删除
           </Button>
         </>
