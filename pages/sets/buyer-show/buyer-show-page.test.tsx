@@ -3,14 +3,21 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope, currentAccountScope } from '../../core/base/account-scope.ts';
+import type { PageId } from '../../core/base/page-id.ts';
 import { pageStorage } from '../../core/base/page-storage.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { imageService, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { imageRecoveryLedgerKey } from '../../core/tasks/image-requests/ledger.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
-import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import {
+  closeGenerationTask,
+  loadGenerationTasks,
+  patchGenerationTask,
+  upsertGenerationTasks,
+} from '../../core/tasks/store/task-store.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
@@ -182,6 +189,59 @@ test('a comment without photos stays with the seller, and is made and charged ag
   await kept.fill('手感很好');
   await expect.element(kept).toHaveValue('手感很好');
 });
+
+/** Settled ones without photos. */
+function makeNewer(count: number, page: PageId): void {
+  const updatedAt = new Date(Date.now() + 60_000).toISOString();
+  upsertGenerationTasks(
+    Array.from({ length: count }, (_, place) =>
+      storedTask({ page, id: `newer-${place}`, updatedAt, status: '已完成' }),
+    ),
+  );
+}
+
+function passDays(days: number): void {
+  const earlier = (time: string) => new Date(Date.parse(time) - days * 86_400_000).toISOString();
+  for (const [key, text] of Object.entries(localStorage)) {
+    localStorage.setItem(key, text.replaceAll(/(?<=At":")\d{4}-[^"]+(?=")/g, earlier));
+  }
+  makeNewer(1, 'poster');
+}
+
+test.each([
+  ['other pages have made 120 pictures', 0, () => makeNewer(120, 'poster')],
+  ['two days are over', 0, () => passDays(2)],
+  ['thirty newer photos are there', 1, () => makeNewer(30, 'buyer_show')],
+])(
+  'a comment stays as long as the page, with its photos and what he has written, also when %s',
+  async (_, left, pass) => {
+    const host = savingHost();
+    const saves = () => host.saveGeneratedImages.mock.calls.length;
+    vi.stubGlobal('pelorin', {
+      ...host,
+      sliceGeneratedImage: async () => ({ ok: true, previewUrls: ['a', 'b', 'c', 'd'] }),
+    });
+    open({ ...imageService().api, ...uploads, generateContentPackage: async () => ({ data: { body: '很好看' } }) });
+    await orderCup();
+    const box = page.getByLabelText('买家秀评语').last();
+    await expect.element(box).toHaveValue('很好看');
+    const states = () =>
+      loadGenerationTasks().flatMap(({ regenerateRequest, status }) => (regenerateRequest ? status : []));
+    await expect.poll(states).toEqual(['已完成']);
+    await box.fill('很好看，也不重');
+    const [{ id } = { id: '' }] = loadGenerationTasks();
+    pass();
+    await box.fill('很好看，也不重。');
+    const photos = page.getByRole('button', { name: /^查看买家秀第 \d 张$/ });
+    expect([states().length, photos.elements().length]).toEqual([left, 4]);
+
+    const before = saves();
+    await page.getByRole('button', { name: '保存图片' }).last().click();
+    await expect.poll(saves).toBeGreaterThan(before);
+    closeGenerationTask(id);
+    await expect.poll(() => photos.elements()).toEqual([]);
+  },
+);
 
 test('photos whose comment is still being written are not ordered twice without a word', async () => {
   vi.stubGlobal('pelorin', {

@@ -1,4 +1,6 @@
+import { useMemo } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { PriceText } from '../../forms/price-text.tsx';
@@ -18,7 +20,19 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
   const show = useBuyerShow(page);
   const { workflow, comments, cards } = show;
   const hasComments = businessMode === 'domestic';
-  const cardOf = ({ id }: { id: string }) => cards.find(({ generationTaskId }) => generationTaskId === id);
+  const besidePhotos = useMemo(() => {
+    const cardOf = ({ id }: { id: string }) => cards.find(({ generationTaskId }) => generationTaskId === id);
+    return {
+      hasComment: (task: StoredGenerationTask) => hasComment(cardOf(task)),
+      renderComment: (task: StoredGenerationTask) => (
+        <BuyerShowCommentBox
+          card={cardOf(task)}
+          onCopy={(card) => void comments.copyBuyerShowComment(card)}
+          onBodyChange={comments.edit}
+        />
+      ),
+    };
+  }, [cards, comments]);
   return (
     <WorkPage
       title={title}
@@ -39,16 +53,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
           page="buyer_show"
           busy={workflow.busy}
           onSaveOriginal={show.saveOriginal}
-          {...(hasComments && {
-            hasComment: (task) => hasComment(cardOf(task)),
-            renderComment: (task) => (
-              <BuyerShowCommentBox
-                card={cardOf(task)}
-                onCopy={(card) => void comments.copyBuyerShowComment(card)}
-                onBodyChange={comments.edit}
-              />
-            ),
-          })}
+          {...(hasComments && besidePhotos)}
         />
       </section>
     </WorkPage>

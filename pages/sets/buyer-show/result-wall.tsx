@@ -1,14 +1,16 @@
 import { Camera } from 'lucide-react';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
+import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { droppedGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { useNotice } from '../../forms/use-notice.ts';
-import { shownTasks, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
+import { inOrderOfCreation, shownTasks, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
 import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
 import s from './result-wall.module.css';
@@ -33,15 +35,27 @@ type BuyerShowResultWallProps = {
   onSaveOriginal: SaveOriginal;
   /** Stands beside the photos. */
   renderComment?: ((task: StoredGenerationTask) => ReactNode) | undefined;
-  /** It was paid for and stands nowhere else, so its row stays, also when its photos failed and were made since. */
+  /**
+   * It was paid for and stands nowhere else, so its row stays: also when its photos failed and were made since, and when the
+   * list of tasks has dropped them.
+   */
   hasComment?: ((task: StoredGenerationTask) => boolean) | undefined;
 };
 
-/** The buyer shows of a page, the newest first. */
-export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
+/** The buyer shows of a page, the newest first. What is typed into the page leaves them alone. */
+export const BuyerShowResultWall = memo(function BuyerShowResultWall(props: BuyerShowResultWallProps) {
   const { apiClient, businessMode, page, busy, onSaveOriginal, renderComment, hasComment = noneHasComment } = props;
-  const isShown = (task: StoredGenerationTask) => !isMadeGood(task) || hasComment(task);
-  const tasks = shownTasks(useStoredTasks(page, businessMode, wasWanted).filter(isShown), shownRows);
+  const listed = useStoredTasks(page, businessMode, wasWanted);
+  const ids = new Set(listed.map(({ id }) => id));
+  const dropped = pageTasks(page, businessMode, droppedGenerationTasks()).filter(({ id }) => !ids.has(id));
+  const rows = inOrderOfCreation([...listed, ...dropped.filter(hasComment)]);
+  const shown = new Set(
+    shownTasks(
+      rows.filter((task) => !isMadeGood(task)),
+      shownRows,
+    ),
+  );
+  const tasks = rows.filter((task) => shown.has(task) || hasComment(task));
   const [preview, setPreview] = useState<{ images: readonly string[]; position: number }>();
   const saving = useSaving(apiClient, onSaveOriginal);
 
@@ -115,7 +129,7 @@ export function BuyerShowResultWall(props: BuyerShowResultWallProps) {
       )}
     </>
   );
-}
+});
 
 /** One save at a time. What comes of it when the page has gone changes nothing. */
 function useSaving(apiClient: ApiClient, saveOriginal: SaveOriginal) {

@@ -1,7 +1,6 @@
-import { useRef, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
@@ -18,6 +17,7 @@ import { buildBuyerShowRequest } from './buyer-show-request.ts';
 import { useBuyerShowWorkflow } from './buyer-show-workflow.ts';
 import { createBuyerComments } from './comment-cards.ts';
 import { warningBefore } from './order-again.ts';
+import type { SaveOriginal } from './save-show-again.ts';
 import { firstChoices, nameFault, type ShowChoices, type ShowTexts, shownStyle, trimmedTexts } from './show-choices.ts';
 import { uploadShowPhotos } from './upload-photos.ts';
 
@@ -112,6 +112,18 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     await workflow.beginQuote(build, { draftKey });
   }
 
+  const { selectTask, saveSelected } = workflow;
+  const { tell } = notice;
+  /** The workflow itself says how that went. */
+  const saveOriginal = useCallback<SaveOriginal>(
+    async (task, images) => {
+      selectTask(task, images);
+      await saveSelected();
+      tell('');
+    },
+    [selectTask, saveSelected, tell],
+  );
+
   return {
     ...{ form, withComment, setWithComment, outputDir, comments, cards, workflow, ratioFault, generate },
     ...{ isUnfinished, canGenerate },
@@ -129,12 +141,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
       chooseOutputDir(folder);
     },
 
-    /** The workflow itself says how that went. */
-    async saveOriginal(task: StoredGenerationTask, images: readonly string[]) {
-      workflow.selectTask(task, images);
-      await workflow.saveSelected();
-      notice.tell('');
-    },
+    saveOriginal,
   };
 }
 
