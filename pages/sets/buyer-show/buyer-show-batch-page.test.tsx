@@ -3,9 +3,9 @@ import { page } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
-import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { imageService, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
-import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { noFolder, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
@@ -103,4 +103,41 @@ test('what is still to be sent without a row in the list is called that of the l
   open(service);
   await add('台灯');
   await expect.element(goOn).toHaveTextContent(/^继续生成上次的 2 个任务$/);
+});
+
+async function order(count: number): Promise<void> {
+  await page.getByLabelText('母图清晰度').selectOptions('1K');
+  await page.getByLabelText('批量商品类型').fill('家居');
+  await add(...Array.from({ length: count }, (_, place) => `杯子${place}`));
+  await page.getByRole('button', { name: `开始生成 ${count} 个任务` }).click();
+}
+const saveButtons = page.getByRole('button', { name: '保存图片' });
+
+test('a press for forty products whose photos can’t be saved leaves each of them a button that saves them', async () => {
+  vi.stubGlobal(
+    'pelorin',
+    savingHost(() => noFolder),
+  );
+  const { api, answers } = imageService();
+  answers.submit = (id) => taskReply(id, 'completed');
+  open({ ...api, ...uploads });
+  await order(40);
+  await expect.poll(() => saveButtons.elements().length).toBe(40);
+  await expect.element(saveButtons.last()).toBeEnabled();
+});
+
+test('what a stopped batch has never sent stands in its rows, and fills no place among the photos', async () => {
+  const { api, answers, sent } = imageService();
+  let goOn = () => {};
+  const isStopped = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  answers.submit = (id) => isStopped.then(() => taskReply(id, 'completed'));
+  open({ ...api, ...uploads });
+  await order(12);
+  await expect.poll(() => saveButtons.elements().length).toBe(12);
+  await page.getByRole('button', { name: '停止后续任务' }).click();
+  goOn();
+  await expect.poll(() => saveButtons.elements().length).toBe(sent.length);
+  expect(sent.length).toBeLessThan(12);
 });

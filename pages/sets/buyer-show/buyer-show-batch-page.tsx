@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
@@ -16,6 +16,7 @@ import { isWritten, lacksType } from './batch-rows.ts';
 import { BatchSettings } from './batch-settings.tsx';
 import { BuyerShowResultWall } from './result-wall.tsx';
 import { RowTable } from './row-table.tsx';
+import type { SaveOriginal } from './save-show-again.ts';
 import { firstChoices } from './show-choices.ts';
 import { useBuyerBatch } from './use-buyer-batch.ts';
 
@@ -62,6 +63,15 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
     // A start that is refused for a missing type marks its field.
     requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-invalid]')?.focus());
   }
+  const { selectTask, saveSelected } = workflow;
+  const saveOriginal = useCallback<SaveOriginal>(
+    async (task, images) => {
+      tell('');
+      selectTask(task, images);
+      await saveSelected();
+    },
+    [tell, selectTask, saveSelected],
+  );
   const clearRows = editing(batch.clear);
   async function clear() {
     const count = rows.filter(isWritten).length;
@@ -168,11 +178,7 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           businessMode={businessMode}
           page="buyer_show_batch"
           busy={locked}
-          onSaveOriginal={async (task, images) => {
-            tell('');
-            workflow.selectTask(task, images);
-            await workflow.saveSelected();
-          }}
+          onSaveOriginal={saveOriginal}
         />
       </div>
     </BatchPage>
