@@ -19,7 +19,8 @@ export function RunPanel({ work, form, outputRoot, onRoot }: RunPanelProps) {
   const workflows = useStore(work.view, (view) => view.workflows);
   const { options, products } = order;
   const steps = enabledSteps(options);
-  const isReady = steps.length > 0 && steps.every((step) => workflows[step].capability.available);
+  const areStepsOpen = steps.length > 0 && steps.every((step) => workflows[step].capability.available);
+  const isOpen = options.model === 'legacy' || areStepsOpen;
   useStore(work.orders);
   const labels = steps.map((step) => packageSteps[step].label).join('、');
 
@@ -52,7 +53,7 @@ export function RunPanel({ work, form, outputRoot, onRoot }: RunPanelProps) {
           <Tag>{options.enabled.sku_images && 'SKU '}扣点以实际结算为准</Tag>
         </p>
         <Message bare tone="warning">
-          {work.warningBefore({ ...order, outputRoot })}
+          {isOpen && work.warningBefore({ ...order, outputRoot })}
         </Message>
         <p className="hint">按当前商品列表和参数并行生成，真实扣点以服务端结算为准。</p>
       </div>
@@ -60,7 +61,7 @@ export function RunPanel({ work, form, outputRoot, onRoot }: RunPanelProps) {
         kind="spend"
         size="l"
         busy={busy && '处理中'}
-        disabled={options.model !== 'legacy' && !isReady}
+        disabled={!isOpen}
         onClick={() => void work.submit({ ...order, outputRoot })}
       >
         开始生成

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
+import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, orderPages, type Situation, upload } from './order-pages.fixture.ts';
@@ -167,6 +168,30 @@ test('product_package: the table goes on showing what the list has dropped, as l
   await upload('批量上传商品图')('丙');
   await expect.poll(whites).toEqual(['丙 等待中']);
   await expect.element(report).not.toBeInTheDocument();
+});
+
+test('product_package: while a step is closed, nothing is said of what a press would make again', async () => {
+  const { fill, button } = orderPages.product_package['一键商品素材包 with Ombrix3.5'] as OrderPage;
+  const offer = JSON.stringify(await imageService().api.getGenerationV2Capabilities());
+  const withoutSku = JSON.parse(
+    offer.replace(
+      /("id":"sku_image","workspace":"image","available":)true,"disabled_reason":null/,
+      '$1false,"disabled_reason":"维护中"',
+    ),
+  );
+  open('product_package', 'domestic', { getGenerationV2Capabilities: async () => withoutSku });
+  await fill();
+  await page.getByLabelText(/模型$/).selectOptions('Ombrix3.5');
+  await page.getByRole('button', { name: button }).click();
+  await expect.poll(() => shop.files.length).toBe(2);
+  await fillTaskList();
+  const warning = page.getByText(/重新扣点/);
+  await expect.element(warning).toBeVisible();
+  await page.getByRole('tab', { name: 'SKU 参数' }).click();
+  await page.getByRole('checkbox', { name: /^启用/ }).click();
+  await page.getByRole('tab', { name: '执行' }).click();
+  await expect.element(page.getByRole('button', { name: button })).toBeDisabled();
+  expect(warning.elements()).toEqual([]);
 });
 
 test('outfit_batch: what got lost on its way is ordered once more when the seller has read that it may cost twice', async () => {
