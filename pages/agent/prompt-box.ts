@@ -96,6 +96,11 @@ export function createPromptBox() {
       return taken;
     },
 
+    /** Of the text on its way this alone leaves: the rest has arrived. */
+    sendOnly(sent: string): void {
+      if (taken) Object.assign(taken, { sent, text: sent });
+    },
+
     /** The message didn't leave: its text stands before what was typed since. */
     giveBack: betweenWords(({ returned: earlier, ...piece }: TakenText) => {
       const conversationId = piece.conversationId || store.getState().conversationId;
@@ -104,16 +109,17 @@ export function createPromptBox() {
     }),
 
     /**
-     * The message has arrived after all. Left in the box, its text would be sent and paid for again; once the seller has
-     * changed it, it is a new message. What is on its way with other words doesn't come back with them.
+     * The message has arrived after all. Left in the box, its text would be sent and paid for again, also where it came back
+     * among other words; once the seller has changed it, it is a new message. What is on its way with other words doesn't
+     * come back with them.
      */
     withdraw: betweenWords((conversationId: string, sent: string) => {
       const isInIt = (piece: ReturnedText) => piece.conversationId === conversationId;
-      const isIt = (piece: ReturnedText) => isInIt(piece) && [piece.sent, piece.text.trim()].includes(sent);
+      const isIt = (piece: ReturnedText) => isInIt(piece) && piece.sent === sent;
       if (taken && isInIt(taken) && !isIt(taken)) taken.text = without(taken.text, sent);
-      const arrived = returned.find(isIt);
-      if (!arrived) return;
-      const leaveOut = (text: string) => without(text, arrived.text.trim());
+      const words = returned.find(isIt)?.text.trim() || sent;
+      const leaveOut = (text: string) => without(text, words);
+      if (!returned.some((piece) => isInIt(piece) && leaveOut(piece.text) !== piece.text)) return;
       returned = returned
         .filter((piece) => !isIt(piece))
         .map((piece) => (isInIt(piece) ? { ...piece, text: leaveOut(piece.text) } : piece));

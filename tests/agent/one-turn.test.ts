@@ -372,7 +372,10 @@ describe('a message that has arrived, though its reply and the look-ups were los
     expect([text(), sent()]).toEqual(['', messages]);
   });
 
-  test('is not paid for again when it is typed anew after a restart', async () => {
+  test.each([
+    ['at once', async () => {}],
+    ['after the next look-up', (agent: AgentRuntime) => agent.recover()],
+  ])('is not paid for again %s when it is typed anew after a restart', async (_when, wait) => {
     await comeBack('画杯子');
     service.faults.order(cutOff);
     const agent = await computer.start();
@@ -380,7 +383,8 @@ describe('a message that has arrived, though its reply and the look-ups were los
     expect(await say(agent, '画杯子\n画鞋')).toBe(false);
     expect(agent.box.store.getState().text).toBe('画杯子\n画鞋');
     service.faults.clear();
-    expect(await say(agent, '画杯子\n画鞋')).toBe(true);
+    await wait(agent);
+    expect(await say(agent, agent.box.store.getState().text)).toBe(true);
     expect(sent()).toEqual([['画杯子'], ['画鞋']]);
   });
 
@@ -424,20 +428,29 @@ describe('a message that has arrived, though its reply and the look-ups were los
     expect(conversations()[0]?.context.instructions).toBe('只用红色');
   });
 
-  test.each<[string, Fault]>([
-    ['is refused', { path: '/messages', kind: 'refuse', status: 402, body: {} }],
-    ['is lost', { path: '/messages', kind: 'drop-request' }],
-  ])('does not come back with the others when what is left of them %s', async (_what, fault) => {
-    const { agent, text } = await comeBack('画杯子');
+  const refused: Fault = { path: '/messages', kind: 'refuse', status: 402, body: {} };
+  test.each<[string, Fault, string[]]>([
+    ['is refused', refused, ['画杯子']],
+    ['is lost', { path: '/messages', kind: 'drop-request' }, ['画杯子']],
+    ['is refused, though it begins with another one', refused, ['画杯子\n白色', '画杯子']],
+  ])('does not come back with the others when what is left of them %s', async (_what, fault, texts) => {
+    const { agent, text } = await comeBack(...texts);
     service.faults.order(fault);
     service.faults.order({ path: '/conversations/', method: 'GET', kind: 'hold-reply' });
-    const again = say(agent, '画杯子\n画鞋');
+    const again = say(agent, `${texts[0]}\n画鞋`);
     await until(() => expect(service.faults.list()).toHaveLength(1));
     agent.box.write('画帽子');
     expect(await agent.send('画帽子')).toBe(false);
     service.faults.release();
     expect(await again).toBe(false);
-    expect([text(), sent()]).toEqual(['画鞋\n画帽子', [['画杯子']]]);
+    expect([text(), sent()]).toEqual(['画鞋\n画帽子', texts.map((one) => one.split('\n'))]);
+  });
+
+  test('does not take away the reason why another one was refused', async () => {
+    const { agent } = await comeBack('画杯子');
+    service.faults.order(refused);
+    expect(await say(agent, '画鞋')).toBe(false);
+    expect(agent.view.getState().error).toBe('主账号余额不足，请充值后再试');
   });
 });
 

@@ -57,6 +57,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
       // After all waits: what was found during any of them doesn't leave either.
       body.text = withoutArrived(state, body.text, lost);
       if (!body.text) return true;
+      state.box.sendOnly(body.text);
       refuseRepeat(state, message);
       showSending();
     }
@@ -134,8 +135,8 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
       state.clearError('message');
       return true;
     }
-    // The line is there again, and no answer comes by itself.
-    if (isRead && saysReconnecting(error)) state.fail(new Refusal('消息可能未送达，已放回输入框'), 'message');
+    // The line is there again, and no answer comes by itself. Another message that was found has taken the reason away.
+    if (isRead) state.fail(saysReconnecting(error) ? new Refusal('消息可能未送达，已放回输入框') : error, 'message');
     return false;
   }
   if (!state.isLive()) {
