@@ -74,3 +74,17 @@ test('sheets that the seller can still send keep their batch open; those that he
   );
   expect(messages()).toEqual(['批量任务已全部完成，共 1 条']);
 });
+
+test('a sheet that waits for days to be sent keeps its batch open, though the list has dropped it', () => {
+  const { start, parts } = batchPages();
+  const { follower, messages } = start();
+  const createdAt = new Date(Date.now() - 3 * 86_400_000).toISOString();
+  const sheet = { page: 'batch', workspace: '详情页图片', generationRoute: 'v2', createdAt } as const;
+  const made = { id: 'batch-a-0', taskId: 't', status: '已完成', leftAt: new Date().toISOString() };
+  const left = { id: 'batch-a-1', generationSubmissionState: 'quote_changed', status: '等待继续生成' } as const;
+  follower.begin([made.id, left.id]);
+  parts.tasks.upsertGenerationTasks([made, left].map((one) => storedTask({ ...sheet, ...one })));
+  expect([parts.tasks.loadGenerationTasks().length, messages()]).toEqual([1, []]);
+  parts.tasks.upsertGenerationTask(storedTask({ ...sheet, ...left, status: '已取消生成' }));
+  expect(messages()).toEqual(['批量任务已全部完成，共 1 条']);
+});

@@ -125,8 +125,8 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
     /** After every change of the list of tasks. */
     look({ businessMode, taskType, isPreparing }: PageState): void {
       const stored = tasks.loadGenerationTasks();
-      // A film may have been refused long before the others have ended.
-      const dropped = tasks.droppedGenerationTasks().filter(hasEnded);
+      // A film may have been refused long before the others have ended, and a sheet may wait for weeks to be sent.
+      const dropped = tasks.droppedGenerationTasks().filter((task) => hasEnded(task) || canStillBeSent(task));
       const records = [...stored, ...dropped];
       // Several may run at once, and each has an end of its own.
       for (const groupId of begun) tellOfEnd(records.filter(({ id }) => batchStorageGroupId(id) === groupId));
