@@ -6,7 +6,8 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { parseMotionTransferCapability } from '../../core/contracts/video/motion-transfer/capability.ts';
 import { buildMotionTransferRequest } from '../../core/contracts/video/motion-transfer/request-body.ts';
-import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import { loadGenerationTasks, upsertGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { motionCapability } from './motion-capability.fixture.ts';
@@ -92,6 +93,22 @@ test('an order that is placed again after a refusal no longer counts as free onc
   await press();
   await expect.poll(() => record()?.status).toBe('等待恢复');
   expect([record()?.chargedPoints, ordered[1]]).toEqual([undefined, ordered[0]]);
+});
+
+test('an order that was refused goes out again under its own id, also when the list of tasks has dropped it', async () => {
+  const { ordered, says, press } = await motionButton({}, () =>
+    Promise.reject(new ApiRequestError(402, {}, '点数不足')),
+  );
+  await press();
+  await expect.poll(says).toMatch('点数不足');
+  const updatedAt = new Date(Date.now() + 60_000).toISOString();
+  upsertGenerationTasks(
+    Array.from({ length: 120 }, (_, place) => storedTask({ id: `${place}`, updatedAt, status: '已完成' })),
+  );
+  expect(loadGenerationTasks().map(({ id }) => id)).not.toContain(ordered[0]);
+  await press();
+  await expect.poll(() => ordered).toHaveLength(2);
+  expect(ordered[1]).toBe(ordered[0]);
 });
 
 test('a film gets the settings that showed, also when the service suggests others by the time of the press', async () => {

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { MotionTransferCapabilityView } from '../../core/contracts/video/motion-transfer/capability.ts';
 import {
@@ -15,7 +16,11 @@ import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
-import { upsertGenerationTask } from '../../core/tasks/store/task-store.ts';
+import {
+  droppedGenerationTasks,
+  loadGenerationTasks,
+  upsertGenerationTask,
+} from '../../core/tasks/store/task-store.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -100,7 +105,9 @@ export function useMotionButton(
       film = wanted;
 
       const signature = JSON.stringify(order);
-      const repetition = repetitionOf(pageTasks('motion_transfer', businessMode), { film, signature });
+      const refusals = droppedGenerationTasks().filter((task) => isAt(task, 'failed'));
+      const placed = pageTasks('motion_transfer', businessMode, [...loadGenerationTasks(), ...refusals]);
+      const repetition = repetitionOf(placed, { film, signature });
       if (repetition.kind === 'running') {
         tell(repetition.message, false, { tasks: [repetition.id], fields: 'all' });
         return release();
