@@ -138,13 +138,12 @@ test('once the lost picture is there, only the failure beside it is still told, 
   await expect.element(message).toBeEmptyDOMElement();
 });
 
-test('a press with an older model ends what was said of the 3.5 model, and what is said of that later is heard', async () => {
+test('a press with an older model ends what was said of the 3.5 model before', async () => {
   readPhotos = () => Promise.reject(new Refusal('生成参数已变化，尚未提交；请重新点击生成', { code: formChanged }));
   submit = () => Promise.reject(transportError('network_error'));
   const button = show();
   const message = page.getByRole('status');
-  const newerPress = page.getByRole('button', { name: '继续生成' });
-  await newerPress.click();
+  await page.getByRole('button', { name: '继续生成' }).click();
   await expect.element(message).toHaveTextContent('尚未提交；请重新点击生成');
   await button.click();
   await expect.poll(() => uploads.length).toBe(1);
@@ -152,8 +151,24 @@ test('a press with an older model ends what was said of the 3.5 model, and what 
   await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
   patchGenerationTask('order-1', { status: '已完成' });
   await expect.element(message).toBeEmptyDOMElement();
-  await newerPress.click();
-  await expect.element(message).toHaveTextContent('尚未提交；请重新点击生成');
+});
+
+test('what is said of the 3.5 model after a press with an older one is heard', async () => {
+  const drawing = Promise.withResolvers<void>();
+  newer.answers.query = (id) => drawing.promise.then(() => taskReply(id, 'failed'));
+  readPhotos = async () => posterRequests(1, folder);
+  isDrawn = true;
+  const button = show();
+  const message = page.getByRole('status');
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.poll(() => newer.sent.length).toBe(1);
+  await expect.element(button).toHaveTextContent('开始生成');
+  await button.click();
+  await expect.poll(() => uploads.length).toBe(1);
+  uploads[0]?.();
+  await expect.element(message).toHaveTextContent('白底图已自动保存到输出目录');
+  drawing.resolve();
+  await expect.element(message).toHaveTextContent('生成失败');
 });
 
 test('before finished pictures are paid for once more with those that failed, the page says so', async () => {

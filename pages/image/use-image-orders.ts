@@ -159,6 +159,8 @@ export function useImageOrders(
     };
 
   const isBusy = isSubmitting || workflow.busy;
+  // A press ends what the workflow has said, so this has come since. Whoever has just pressed reads of that first.
+  const hasNews = workflow.message !== '' && !isBusy && openPresses === 0 && (workflow.hasFailed || !notice.hasFailed);
   const standing = lastOrders.standing(order);
   const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, lostIds: [] };
   const button = newer ? newerButton(newer) : olderButton;
@@ -179,7 +181,7 @@ export function useImageOrders(
     isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
     shown,
     /** What the page says. */
-    said: notice.message ? notice : workflow,
+    said: notice.message && !hasNews ? notice : workflow,
     button,
     ofOtherForms: leftOfOtherForms(workflow.pending, newer ? newer.draftKey : undefined, lastOrders, (ids) => {
       notice.press();
