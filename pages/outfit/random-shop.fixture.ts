@@ -5,6 +5,7 @@ import type { StoredGenerationTask } from '../core/base/stored-generation-task.t
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
 import { fullDisk, noDownload } from '../core/tasks/saving/saving-host.fixture.ts';
+import { storedTask } from '../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../core/tasks/store/task-records.ts';
 import type { OutfitParameters } from './outfit-models.ts';
 import { outfitComputer, unknownRequest } from './outfit-page.fixture.ts';
@@ -15,6 +16,7 @@ interface Page<Form> {
   stop: () => void;
   form: () => Form;
   readPending: () => readonly StoredGenerationTask[];
+  readTasks: () => void;
   chooseOutputDir: (folder: string) => void;
 }
 
@@ -144,7 +146,7 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     const listed = tasks.loadGenerationTasks();
     const now = listed.filter(isMadeGood);
     const open = new Set(page.readPending().map(({ id }) => id));
-    const shown = new Set([...open, ...listed.map(({ id }) => id), ...closedIds]);
+    const shown = new Set([...open, ...listed.map(({ id }) => id), ...closedIds, ...goneIds()]);
     const places = [...ordered.keys()];
     const isMade = (id: string) => chargedFor(id)?.hasFailed === false;
     const isRight = ({ id, madeGoodBy = '' }: StoredGenerationTask): boolean => {
@@ -175,6 +177,18 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
   function fillOrClearDisk(): void {
     isDiskFull = !isDiskFull;
     wasDiskFull = true;
+  }
+
+  /** Cards that the list of tasks has dropped for want of room. */
+  const goneIds = () => new Set(tasks.droppedGenerationTasks().map(({ id }) => id));
+  async function workElsewhere(): Promise<void> {
+    const updatedAt = new Date(computer.setup().parts.clock.now()).toISOString();
+    const others = Array.from({ length: 120 }, (_, place) =>
+      storedTask({ id: `${updatedAt} ${place}`, updatedAt, status: '已完成' }),
+    );
+    tasks.upsertGenerationTasks(others);
+    page.readTasks();
+    await computer.pass(1_000);
   }
 
   /** Gives what was charged meanwhile. */
@@ -211,6 +225,7 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     charged,
     ordered,
     hidden,
+    goneIds,
     below,
     oneOf,
     page: () => page,
@@ -232,6 +247,7 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
         [2, 'gets a bad line, or a good one', () => (isLineBad = !isLineBad)],
         [3, 'chooses a folder', () => page.chooseOutputDir(oneOf(['D:\\红裙', 'D:\\蓝裤', 'E:\\上架']) ?? '')],
         [2, 'starts the program anew', start],
+        [1, 'makes much on other pages', workElsewhere],
         [6, 'waits', () => computer.pass(60_000)],
         [1, 'waits half an hour', () => computer.pass(30 * 60_000)],
       ];

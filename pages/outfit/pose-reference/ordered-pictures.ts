@@ -5,19 +5,32 @@ import {
   createLastOrders,
   type KnownOrders,
   type LastOrder,
+  type LastOrders,
   type ShownOrder,
   storedOrders,
 } from '../../core/tasks/last-orders.ts';
 import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { inVainSince, isInVain, isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { withMadeGoodPictures } from '../workspace/made-good-pictures.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
 import { poseEntryKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
 
-const ordersOf = (orders: KnownOrders, tasks: readonly StoredGenerationTask[]) =>
-  createLastOrders({ loadGenerationTasks: () => [...tasks], watchGenerationTasks: () => () => {} }, orders);
+const ordersOf = (
+  orders: KnownOrders,
+  tasks: readonly StoredGenerationTask[] = [],
+  dropped: readonly StoredGenerationTask[] = [],
+) =>
+  createLastOrders(
+    {
+      loadGenerationTasks: () => [...tasks],
+      droppedGenerationTasks: () => [...dropped],
+      watchGenerationTasks: () => () => {},
+    },
+    orders,
+  );
 
 /** A picture is the model in a piece of clothing; each piece has its own numbers. */
 const pictureOf = (modelId = '', garmentId = '', number = '') => JSON.stringify([modelId, garmentId, number]);
@@ -29,11 +42,14 @@ const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, 
 /** Of orders that were placed before that was left out. */
 const earlierWishesOf = (settings: PoseGenerationSettings): string => wishesOf(settings, settings.prompt);
 
-function shownOrder({ model, garments, quantities, settings }: PoseForm): ShownOrder {
+/** The first pictures of a piece. */
+const firstPictures = ({ model }: PoseForm, garmentId: string, count: number): string[] =>
+  Array.from({ length: count }, (_, place) => pictureOf(model?.assetId, garmentId, `${place + 1}`));
+
+function shownOrder(form: PoseForm, picturesOf = firstPictures): ShownOrder {
+  const { garments, quantities, settings } = form;
   return {
-    things: garments.flatMap(({ id, assetId }) =>
-      Array.from({ length: quantities[id] ?? 0 }, (_, place) => pictureOf(model?.assetId, assetId, `${place + 1}`)),
-    ),
+    things: garments.flatMap(({ id, assetId }) => picturesOf(form, assetId, quantities[id] ?? 0)),
     wishes: wishesOf(settings),
   };
 }
@@ -62,7 +78,7 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
   const known = Object.entries(form.orders);
   const others = known.filter(([thing]) => !things.includes(thing)).slice(-mostOthers);
   const own = known.filter(([thing]) => things.includes(thing));
-  const orders = ordersOf(Object.fromEntries([...others, ...own]), []);
+  const orders = ordersOf(Object.fromEntries([...others, ...own]));
   orders.note(
     requests.map(({ id, details }) => ({
       id,
@@ -83,41 +99,129 @@ export function withRestSent(form: PoseForm, left: PendingOfBoth): PoseForm {
   return withOrdered({ ...form, orders: Object.fromEntries(others) }, left);
 }
 
-/** The same form where the tasks say nothing new. */
-export function withOrdersAsListed(form: PoseForm, tasks: readonly StoredGenerationTask[]): PoseForm {
-  const orders = ordersOf(form.orders, asMadeGood(tasks));
+/** The same form where the tasks say nothing new, nor those that the list has dropped. */
+export function withOrdersAsListed(
+  form: PoseForm,
+  tasks: readonly StoredGenerationTask[],
+  dropped: readonly StoredGenerationTask[],
+): PoseForm {
+  const orders = ordersAsListed(form.orders, tasks, dropped);
+  return orders === form.orders ? form : { ...form, orders };
+}
+
+export function ordersAsListed(
+  known: KnownOrders,
+  tasks: readonly StoredGenerationTask[],
+  dropped: readonly StoredGenerationTask[],
+): KnownOrders {
+  const requests = Object.values(known).flatMap((orders) => orders.flatMap((order) => Object.entries(order.requests)));
+  const states = new Map(requests);
+  // A busy day drops hundreds, and most are known to be gone.
+  const news = dropped.filter(({ id }) => (states.get(id) ?? 'gone') !== 'gone');
+  const droppedIds = new Set(news.map(({ id }) => id));
+  const all = [...news, ...tasks];
+  // In the list itself failures are marked already.
+  const records = news.some(isInVain) ? withMadeGoodPictures(all) : all;
+  const listed: StoredGenerationTask[] = [];
+  const gone: StoredGenerationTask[] = [];
+  for (const { id, counting } of asMadeGood(records)) {
+    (droppedIds.has(counting.id) ? gone : listed).push({ ...counting, id });
+  }
+  const orders = ordersOf(withMakersInPlace(known, records, droppedIds), listed, gone);
   orders.follow();
-  const known = orders.known.getState();
-  return known === form.orders ? form : { ...form, orders: known };
+  return orders.known.getState();
 }
 
 /**
- * Whoever orders a failed picture alone gets it as the first, and the failure had another number. Once it is made good it counts
- * like the request that has done so. Where the card of that one is closed, what the form knows already stands.
+ * Once a failure is made good it counts like the request that has done so. Where the card of that one is closed, what the form
+ * knows already stands.
  */
-function asMadeGood(tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] {
-  const listed = new Map(tasks.map((task) => [task.id, task]));
-  const counting = (task?: StoredGenerationTask): StoredGenerationTask | undefined =>
-    task && isMadeGood(task) ? counting(listed.get(task.madeGoodBy ?? '')) : task;
+function asMadeGood(tasks: readonly StoredGenerationTask[]): { id: string; counting: StoredGenerationTask }[] {
+  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const countingFor = (task?: StoredGenerationTask): StoredGenerationTask | undefined =>
+    task && isMadeGood(task) ? countingFor(byId.get(task.madeGoodBy ?? '')) : task;
   return tasks.flatMap((task) => {
-    const other = counting(task);
-    return other ? { ...other, id: task.id } : [];
+    const counting = countingFor(task);
+    return counting ? { id: task.id, counting } : [];
   });
+}
+
+/**
+ * Whoever orders a failed picture alone gets it as the first, and the failure had another number. There it belongs: as the
+ * first, it would hide the one from before, which may be gone.
+ */
+function withMakersInPlace(
+  known: KnownOrders,
+  tasks: readonly StoredGenerationTask[],
+  droppedIds: ReadonlySet<string>,
+): KnownOrders {
+  // What fails once more is itself made good later.
+  const failures = tasks
+    .filter(isMadeGood)
+    .toSorted((one, other) => inVainSince(one).localeCompare(inVainSince(other)));
+  return failures.reduce(
+    (orders, { id, madeGoodBy = '' }) => withMakerInPlace(orders, id, madeGoodBy, droppedIds.has(id)),
+    known,
+  );
+}
+
+/**
+ * A failure that is listed stays beside it, since what was given up may be found after all. Where it isn't the last of its
+ * number, that has another picture.
+ */
+function withMakerInPlace(orders: KnownOrders, failure: string, maker: string, isDropped: boolean): KnownOrders {
+  const isOf = (request: string) => (order: LastOrder | undefined) => order !== undefined && request in order.requests;
+  const pictures = Object.keys(orders);
+  const from = pictures.find((picture) => orders[picture]?.some(isOf(maker)));
+  const to = pictures.find((picture) => isOf(failure)(orders[picture]?.at(-1)));
+  if (!from || !to || from === to) return orders;
+  const { [from]: own = [], [to]: others = [] } = orders;
+  const moved = own.find(isOf(maker))?.requests;
+  const withMaker = (order: LastOrder): LastOrder => {
+    const { [failure]: state, ...requests } = order.requests;
+    return { ...order, requests: { ...requests, ...(state && !isDropped && { [failure]: state }), ...moved } };
+  };
+  return {
+    ...orders,
+    [from]: own.filter((order) => !isOf(maker)(order)),
+    [to]: others.map((order) => (isOf(failure)(order) ? withMaker(order) : order)),
+  };
 }
 
 /** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
 export function remadeWithRest({ orders }: PoseForm, left: PendingOfBoth): string {
   const known = new Set(Object.values(orders).flatMap((own) => own.flatMap(({ requests }) => Object.keys(requests))));
-  const isRemade = left.some(({ id }) => !known.has(id)) || ordersOf(orders, []).isPaidElsewhere(left);
+  const isRemade = left.some(({ id }) => !known.has(id)) || ordersOf(orders).isPaidElsewhere(left);
   return isRemade ? someMadeText : '';
 }
 
 /** What the next press would make and charge again. */
-export const remadePictures = (form: PoseForm): string =>
-  repeatWarning(
-    ordersOf(form.orders, []).standing(shownOrder(form)),
+export function remadePictures(form: PoseForm): string {
+  const orders = ordersOf(form.orders);
+  const standing = orders.standing(shownOrder(form));
+  // Asked with every letter that is typed.
+  const gone = standing.gone && orders.standing(missingFirst(form, orders)).gone;
+  return repeatWarning(
+    { ...standing, gone },
     `再次生成会重做并重新扣点，请只保留失败的服装和${form.settings.mode === 'sequence' ? '姿势' : '张数'}`,
   );
+}
+
+/**
+ * Whoever orders as many as have failed makes these, whatever their numbers, and nothing again that is gone. Where poses are
+ * taken in turn, nobody knows: they may be those of the others.
+ */
+function missingFirst(form: PoseForm, orders: LastOrders): ShownOrder {
+  const wishes = wishesOf(form.settings);
+  const hasFailed = (thing: string) => {
+    const { failed, paid } = orders.standing({ things: [thing], wishes });
+    return failed > 0 && paid === 0;
+  };
+  return shownOrder(form, (_, garmentId, count) => {
+    const missing = form.settings.mode === 'random' ? firstPictures(form, garmentId, 100).filter(hasFailed) : [];
+    return [...new Set([...missing, ...firstPictures(form, garmentId, count)])].slice(0, count);
+  });
+}
 
 /** As the draft keeps them. Earlier versions wrote the wishes out. */
 export function storedPictures(stored: unknown, settings: PoseGenerationSettings): KnownOrders {

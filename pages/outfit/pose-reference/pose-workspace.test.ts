@@ -7,9 +7,11 @@ import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-s
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
 import type { PoseMode } from './draw-poses.ts';
+import { followDroppedPictures } from './follow-dropped-pictures.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
 import { createPoseWorkspace } from './pose-workspace.ts';
 import { submitButton } from './submit-button.ts';
@@ -505,6 +507,156 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     page.stop();
     const later = await openPage(computer);
     expect(submitButton(later.form(), []).warning).toBe('');
+  },
+);
+
+/** The program as it is after a start. What its list of tasks has dropped before, only the draft may still know. */
+function startProgram(computer: ReturnType<typeof outfitComputer>) {
+  computer.signInAgain();
+  const { clock } = computer.setup().parts;
+  const tasks = createTaskStore({ storage: computer.storage, now: clock.now, announce: () => undefined });
+  const window = new EventTarget();
+  const stop = followDroppedPictures(computer.storage, tasks, window);
+  return {
+    ...computer,
+    tasks,
+    setup() {
+      const setup = computer.setup();
+      return { ...setup, parts: { ...setup.parts, tasks } };
+    },
+    async fillList() {
+      const updatedAt = new Date(clock.now()).toISOString();
+      tasks.upsertGenerationTasks(
+        Array.from({ length: 120 }, (_, place) =>
+          storedTask({ id: `${updatedAt} ${place}`, updatedAt, status: '已完成' }),
+        ),
+      );
+      await computer.pass(1_000);
+    },
+    quit() {
+      window.dispatchEvent(new Event('pagehide'));
+      stop();
+    },
+  };
+}
+
+const day = 86_400_000;
+const remade = '其中已生成的会重做并重新扣点';
+const warningOf = ({ form }: Pick<Awaited<ReturnType<typeof openPage>>, 'form'>) => submitButton(form(), []).warning;
+type Program = ReturnType<typeof startProgram>;
+
+test.each<[what: string, drop: (program: Program) => unknown, says: string, isOpen?: boolean]>([
+  ['are gone since other pages have made 120 newer ones', (program) => program.fillList(), remade],
+  ['went like that before his eyes', (program) => program.fillList(), remade, true],
+  [
+    'are gone since two days are over, when something has read the list',
+    ({ pass, tasks }) => pass(2 * day).then(tasks.loadGenerationTasks),
+    remade,
+  ],
+  [
+    'were closed before that',
+    ({ tasks, fillList }) => {
+      tasks.writeGenerationTasks([]);
+      return fillList();
+    },
+    '',
+  ],
+])(
+  'before pictures are made again whose cards %s, the seller reads so, also after a restart',
+  async (_, drop, says, isOpen) => {
+    const computer = outfitComputer();
+    const program = startProgram(computer);
+    const first = await openPage(program);
+    await first.arrange([2, 1]);
+    await first.generate();
+    await first.passMinutes(1);
+    expect(warningOf(first)).toBe('');
+    if (!isOpen) first.stop();
+    await drop(program);
+    first.readTasks();
+    expect(warningOf(first)).toBe(isOpen ? says : '');
+    first.stop();
+    program.quit();
+
+    const later = await openPage(startProgram(computer));
+    expect(warningOf(later)).toBe(says);
+    later.changeSettings({ prompt: '影棚' });
+    expect(warningOf(later)).toBe('');
+    later.changeSettings({ prompt: '自然光' });
+    await later.generate();
+    await later.passMinutes(1);
+    expect([computer.sentIds.length, warningOf(later)]).toEqual([6, '']);
+  },
+);
+
+test.each(['before', 'after'])(
+  'of two pictures one fails and is ordered alone, %s the list has dropped them: he reads what is gone, and nothing else',
+  async (when) => {
+    const computer = outfitComputer();
+    const { answers, sentIds, pass } = computer;
+    const page = await openPage(startProgram(computer));
+    const { query } = answers;
+    answers.query = (id) => (sentIds.indexOf(id) === 1 ? taskReply(id, 'failed') : query(id));
+    await page.arrange([2]);
+    await page.generate();
+    await page.passMinutes(1);
+    await pass(when === 'after' ? 2 * day : day);
+    page.readTasks();
+    expect(warningOf(page)).toContain('请只保留失败的服装和张数');
+    page.setGarmentCount('衣服0', 1);
+    expect(warningOf(page)).toBe('');
+    await page.generate();
+    await page.passMinutes(1);
+    page.setGarmentCount('衣服0', 2);
+    if (when === 'before') {
+      expect(warningOf(page)).toBe('');
+      await pass(day);
+      page.readTasks();
+    }
+    expect([page.view().tasks.length, warningOf(page)]).toEqual([1, remade]);
+    page.tasks.writeGenerationTasks([]);
+    page.readTasks();
+    expect(warningOf(page)).toBe(remade);
+  },
+);
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'what %s has left is sent after a long weekend, alone and without a warning, and a refusal is told',
+  async (model) => {
+    const computer = outfitComputer();
+    const { answers, sent, sentIds, pass } = computer;
+    const { submit, submitOlder } = answers;
+    const program = startProgram(computer);
+    const first = await openPage(program);
+    const endingWith = (answer: typeof submit) => (id: string) => {
+      first.stop();
+      return answer(id);
+    };
+    Object.assign(answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    await first.arrange([10], { model });
+    await first.generate();
+    const left = 10 - sent.length - sentIds.length;
+    program.quit();
+
+    const refuse = () => {
+      throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+    };
+    Object.assign(answers, {
+      submit: refuse,
+      submitOlder: refuse,
+      lookup: (id: string) => lookupAnswer(id, 'not_found'),
+    });
+    await pass(3 * day);
+    const later = await openPage(startProgram(computer));
+    await later.passMinutes(1);
+    expect(submitButton(later.form(), later.readPending())).toEqual({
+      count: left,
+      label: `继续生成 · ${left} 张`,
+      warning: '',
+    });
+    await later.generate();
+    await later.passMinutes(1);
+    expect(later.view().tasks.filter((task) => isAt(task, 'failed'))).toHaveLength(left);
   },
 );
 

@@ -86,7 +86,9 @@ async function sell(seed: number): Promise<number> {
         madeGood.findLast((made) => made.picture === picture)?.request ??
         [],
     );
-    const isWhole = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
+    const gone = shop.goneIds();
+    const isShown = (request: StoredGenerationTask) => isTaskDone(statusOf(request)) && !gone.has(request.id);
+    const isWhole = there.length === wanted.length && there.every(isShown);
     if (below(2) === 0) await changeAndTakeBack();
     const paid = await during(page().generate, trouble);
     for (const { id } of paid) wishesOf.set(id, wishes());

@@ -5,8 +5,6 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
-import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
-import { withMadeGood } from '../../core/tasks/made-good.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { hasComeSince } from '../../core/tasks/saving/saving-turns.ts';
@@ -15,6 +13,7 @@ import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
 import { createDraftStore, type FormDraft } from './draft-store.ts';
+import { withMadeGoodPictures } from './made-good-pictures.ts';
 import { createRoads } from './roads.ts';
 import type { Activity, TwoRoadSetup, TwoRoadView } from './two-road-view.ts';
 
@@ -22,15 +21,6 @@ interface Words {
   busy: string;
   foreignTask: string;
 }
-
-/**
- * What a failure is made good by: the same picture, in the same pose. Where both poses were drawn out of the same ones, any
- * other will do as well.
- */
-const picturesOf: readonly ((task: StoredGenerationTask) => string | undefined)[] = [
-  ({ details }) => details?.orderedImage && [details.orderedImage, details.poseGenerationPoseKey].join(),
-  ({ details }) => details?.poseDrawnFrom && [details.orderedImage, details.poseDrawnFrom].join(),
-];
 
 /** With what its files are called by, where that is another name than before. */
 type LeftRequest = Pick<StoredGenerationTask, 'id'> & Partial<Pick<StoredGenerationTask, 'title' | 'details'>>;
@@ -99,11 +89,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     if (!isCurrent()) return;
     const { loadGenerationTasks, writeGenerationTasks } = parts.tasks;
     const listed = loadGenerationTasks();
-    // The records say themselves what they are of, also after a restart.
-    const marked = picturesOf.reduce<readonly StoredGenerationTask[]>(
-      (tasks, pictureOf) => withMadeGood(tasks, ordersOfTasks(pageTasks(page, businessMode, tasks), pictureOf)),
-      listed,
-    );
+    const marked = withMadeGoodPictures(listed, (tasks) => pageTasks(page, businessMode, tasks));
     if (marked !== listed) writeGenerationTasks(marked);
     const stored = pageTasks(page, businessMode, marked);
     view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
@@ -115,7 +101,8 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     const { activity, isBlocked, tasks } = view.getState();
     // Until its draft is read, this isn't the seller's form.
     if (activity === 'loading' || isBlocked || !draft.withTasks) return;
-    keepNoted(draft.withTasks(form(), tasks));
+    const dropped = pageTasks(page, businessMode, parts.tasks.droppedGenerationTasks());
+    keepNoted(draft.withTasks(form(), tasks, dropped));
   }
 
   /** Writes down what the form notes of its requests. */

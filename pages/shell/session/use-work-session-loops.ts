@@ -6,6 +6,7 @@ import { isPageId } from '../../core/base/page-id.ts';
 import { useLegacyTaskRecovery } from '../../core/tasks/older-requests/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
 import { followMadePairs } from '../../outfit/batch/follow-made-pairs.ts';
+import { followDroppedPictures } from '../../outfit/pose-reference/follow-dropped-pictures.ts';
 import { followPendingFilms } from '../../video/pending-films.ts';
 import { followTaskEnds } from './follow-task-ends.ts';
 import type { WorkSession } from './work-session.ts';
@@ -23,6 +24,7 @@ export function useWorkSessionLoops(work: WorkSession): void {
   useEffect(() => notices.followTickets(page), [notices, page]);
   useEffect(followPendingFilms, []);
   useEffect(() => followMadePairs(), []);
+  useEffect(() => followDroppedPictures(), []);
   useLegacyTaskRecovery(api, record);
 
   useEffect(() => {
