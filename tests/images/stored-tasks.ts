@@ -5,9 +5,13 @@ export const letTasksAge = (page: Page, days = 3) =>
   page.evaluate((count) => {
     for (const [key, text] of Object.entries(localStorage)) {
       if (!key.startsWith('plrn.generation.tasks')) continue;
-      const tasks: object[] = JSON.parse(text);
+      const tasks: { leftAt?: string }[] = JSON.parse(text);
       const time = new Date(Date.now() - count * 86_400_000).toISOString();
-      localStorage.setItem(key, JSON.stringify(tasks.map((task) => ({ ...task, createdAt: time, updatedAt: time }))));
+      const aged = tasks.map(({ leftAt, ...task }) => ({
+        ...{ ...task, createdAt: time, updatedAt: time },
+        ...(leftAt && { leftAt: time }),
+      }));
+      localStorage.setItem(key, JSON.stringify(aged));
     }
   }, days);
 
