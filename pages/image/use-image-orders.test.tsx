@@ -154,8 +154,8 @@ test('a press with an older model ends what was said of the 3.5 model before', a
 });
 
 test('what is said of the 3.5 model after a press with an older one is heard', async () => {
-  const drawing = Promise.withResolvers<void>();
-  newer.answers.query = (id) => drawing.promise.then(() => taskReply(id, 'failed'));
+  let fail = () => {};
+  newer.answers.query = (id) => new Promise((answer) => (fail = () => answer(taskReply(id, 'failed'))));
   readPhotos = async () => posterRequests(1, folder);
   isDrawn = true;
   const button = show();
@@ -167,7 +167,7 @@ test('what is said of the 3.5 model after a press with an older one is heard', a
   await expect.poll(() => uploads.length).toBe(1);
   uploads[0]?.();
   await expect.element(message).toHaveTextContent('白底图已自动保存到输出目录');
-  drawing.resolve();
+  fail();
   await expect.element(message).toHaveTextContent('生成失败');
 });
 
