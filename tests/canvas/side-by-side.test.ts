@@ -648,7 +648,7 @@ test('what is typed after an instruction that ended with a line break is saved, 
   expect(canvas.nodePrompt(picture)).toBe('木桌');
 });
 
-test('what was typed into a card that undo hides is there again with the card', async () => {
+test('what was typed into a card that undo hides is there again with the card, and on other computers', async () => {
   canvas.takeUndoSnapshot();
   const picture = await add('image');
   canvas.setNodePrompt(picture, '晨光');
@@ -656,6 +656,12 @@ test('what was typed into a card that undo hides is there again with the card', 
   await canvas.rename('夏季上新');
   await canvas.redoCanvas();
   expect(canvas.nodePrompt(picture)).toBe('晨光');
+  await canvas.undoCanvas();
+  await canvas.savePrompts();
+  const elsewhere = memoryStorage();
+  const other = await computer.open(computer.client, { store: () => elsewhere });
+  await canvas.redoCanvas();
+  expect([canvas, other].map((open) => open.nodePrompt(picture))).toEqual(['晨光', '晨光']);
 });
 
 test('words saved in the other market while a photo is on its way into a run stay in the field, and the run has those of the press', async () => {

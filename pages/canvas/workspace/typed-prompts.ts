@@ -26,7 +26,10 @@ export const otherTexts = '这个视频还连着其他文字，会和脚本一�
  * Only the record tells it from the seller's own words, so it stays until something else is written on the card.
  */
 export function createTypedPrompts({ document, records, onChange, say }: TypedPromptsParts) {
-  const { currentId, nodeOf } = document;
+  const { currentId } = document;
+
+  /** Also one that undo hides: what was typed for it is saved all the same. */
+  const nodeOf = (nodeId: string) => document.nodeOf(nodeId) ?? document.heldNode(currentId(nodeId));
 
   const onCard = (nodeId: string) => cardPrompt(nodeOf(nodeId));
 
@@ -72,7 +75,8 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
   /** The record goes once the card has its text. Typing may have gone on since that was sent. */
   function settle(nodeId: string): void {
     const id = currentId(nodeId);
-    if (!document.isWanted() || document.isOutdated() || !document.isHeld(id) || !nodeOf(id)) return;
+    // Redo shows a hidden card as it was.
+    if (!document.isWanted() || document.isOutdated() || !document.isHeld(id) || !document.nodeOf(id)) return;
     // The run that is being prepared puts something else there.
     if (document.state.getState().submittingNodeIds.has(id)) return;
     const record = typed(nodeId);
@@ -132,8 +136,7 @@ export function createTypedPrompts({ document, records, onChange, say }: TypedPr
   function readAgain(isOpening: boolean): void {
     for (const [id, record] of records.all()) {
       if (!nodeOf(id)) {
-        // Undo may have hidden it.
-        if (!isBeingMade(id) && !document.isHeld(id)) keep(id);
+        if (!isBeingMade(id)) keep(id);
         continue;
       }
       if (isOpening && !isOneOf(record.began, onCard(id))) keep(id);
