@@ -18,7 +18,7 @@ import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { imageAsked, noteImages } from './ordered-images.ts';
 import { newerModel } from './set-choices.ts';
-import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
+import { commonFields, imageFields, type SetOrder, setOfLeftImage, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
 
 const checkingText = '逐张校验费用并提交';
@@ -119,8 +119,12 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
   }
 
-  function showSetOf([first]: readonly PendingImageRequest[]): void {
-    if (first) view.show(first.generationBatchId);
+  function showSetOf(unsent: readonly PendingImageRequest[]): void {
+    for (const image of unsent) {
+      const { generationBatchId: id } = image;
+      if (!base.storedTask(id)) prepared.set(id, setOfLeftImage(base, image));
+    }
+    if (unsent[0]) view.show(unsent[0].generationBatchId);
   }
 
   /** What earlier presses have left of any set, as it was written down: after a restart no photo is the same any more. */

@@ -1,4 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
@@ -65,6 +66,25 @@ export function setRecord(
       ...(remade ? regenerationPreviewDetails(base, order, remade) : { generationDraftKey: draftKey }),
     },
   };
+}
+
+const detailsOfSet: readonly string[] = ['模式', '模型', '分辨率', '比例', '格式', 'generationDraftKey'];
+
+/**
+ * The list drops the record of a set after two days. An image that was left unsent brings it back, or the page would show
+ * neither the image nor why it has failed. What else the set had is known until the program ends.
+ */
+export function setOfLeftImage(base: DesignerBase, image: PendingImageRequest): StoredGenerationTask {
+  const { generationBatchId: id, storageAccountScope, businessMode, page, workspace, operator, outputDir } = image;
+  const details = image.details ?? {};
+  const outputCount = details.结果序号?.split('/')[1] ?? '1';
+  const now = new Date(base.clock.now()).toISOString();
+  const known = base.tasks.droppedGenerationTasks().find((task) => task.id === id) ?? {
+    ...{ id, generationBatchId: id, storageAccountScope, ownerKey: base.ownerKey, businessMode, page, workspace },
+    ...{ title: `${details.模式} · ${outputCount} 张`, outputCount, operator, outputDir, status: '等待继续生成' },
+    details: Object.fromEntries(Object.entries(details).filter(([name]) => detailsOfSet.includes(name))),
+  };
+  return { ...known, createdAt: now, updatedAt: now };
 }
 
 /** What the record of one image says of it. */

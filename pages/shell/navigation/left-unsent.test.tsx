@@ -8,7 +8,7 @@ import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
 const pages = ['multi_image', 'white', 'sku_image', 'hot_clone', 'buyer_show', 'buyer_show_batch', 'batch'] as const;
 
 /** With the 3.5 model. */
-function orderPageOf(id: (typeof pages)[number]): OrderPage {
+function orderPageOf(id: PageId): OrderPage {
   const variants = Object.entries(savingPages[id] ?? {});
   const [, orderPage] = variants.find(([name]) => name.endsWith('with Ombrix3.5')) ?? variants[0] ?? [];
   if (!orderPage) throw new Error(`Nobody orders on ${id}`);
@@ -114,9 +114,9 @@ const reasons = { refused: '点数不足', unsent: '服务器连接失败，请�
 const ends = Object.keys(reasons) as (keyof typeof reasons)[];
 
 test.each(
-  cases
-    .filter(([id]) => ['multi_image', 'white', 'sku_image', 'hot_clone'].includes(id))
-    .flatMap(([id, orderPage]) => ends.map((end) => [id, end, orderPage] as const)),
+  (['multi_image', 'white', 'sku_image', 'hot_clone', 'ecommerce_set_designer'] as const).flatMap((id) =>
+    ends.map((end) => [id, end, orderPageOf(id)] as const),
+  ),
 )(
   '%s: after a weekend the seller reads why what was left is %s, also beside newer pictures',
   async (id, end, orderPage) => {
@@ -124,7 +124,7 @@ test.each(
     await fillIn(orderPage);
     shop.ends = ['unsent', 'unsent'];
     await page.getByRole('button', { name: orderPage.button }).click();
-    await expect.element(page.getByText('2 个任务未提交、未扣点')).toBeVisible();
+    await expect.element(page.getByText(/^2 (个任务未提交、未扣点|张尚未提交)$/)).toBeVisible();
     quit();
     agePageStore(3);
     open(id);
