@@ -14,14 +14,14 @@ import { createOutfitWorkspace } from './outfit-workspace.ts';
 import { pairStates } from './pair-states.ts';
 import { submitButton } from './submit-button.ts';
 
-const pose = { 11: { x: 0, y: 0 } };
+const pose = Object.fromEntries([11, 12, 13, 14, 15, 16].map((joint) => [joint, { x: joint, y: 0 }]));
 
 /** The page as a seller finds it after a start of the program. */
 async function openPage(computer = outfitComputer()) {
-  const recognition = { wait: async (): Promise<unknown> => undefined };
-  const recognise = async () => {
+  const recognition = { wait: async (): Promise<unknown> => undefined, poseOf: (_name: string) => pose };
+  const recognise = async ({ name }: File) => {
     await recognition.wait();
-    return pose;
+    return recognition.poseOf(name);
   };
   const workspace = createOutfitWorkspace(computer.setup(), recognise);
   workspace.start();
@@ -309,6 +309,23 @@ test.each([
   await page.submit();
   await page.passMinutes(1);
   expect([page.charged(), page.button()]).toEqual([paid, { count: 0, label: '所选组合均已完成', warning: '' }]);
+});
+
+test('who is taken twice depends on poses that only the press recognises: the seller reads before that it may make others', async () => {
+  const page = await openPage();
+  const { answers, reply } = page.computer;
+  answers.queryOlder = (id) => reply(id, 'processing');
+  page.recognition.poseOf = (name) => (name === '模特2.png' ? { ...pose, 11: { x: 99, y: 0 } } : pose);
+  await page.arrange(1, 3, 6, { model: 'image_gpt' });
+  await page.submit();
+  page.setAvoidDuplicatePoses(true);
+  const warnings = [3, 6].map((count) => {
+    page.setAllQuantities(count);
+    return page.button().warning;
+  });
+  expect(warnings).toEqual(['', '上一批仍在生成，再次提交会全部重做并重新扣点']);
+  await page.submit();
+  expect(page.charged()).toBe(7);
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])(

@@ -95,12 +95,13 @@ function keptOf(garmentId: string, form: OutfitForm, running: readonly Task[]): 
     ).flat();
   const ofPiece = running.filter(({ details }) => details?.outfitGarmentId === garmentId);
   const ids = ofPiece.map(({ details }) => details?.outfitPairId ?? '');
-  // Where only some models share a pose, the poses decide who comes after the first round.
+  // Where only some models share a pose, the poses decide who comes after the first round. A press recognises them first.
   const poses = new Set(models.map(({ id }) => poseGroups[id]?.group || id)).size;
-  const isInTurn = !avoidDuplicatePoses || poses === models.length || poses === 1;
+  const areKnown = models.every(({ id }) => poseGroups[id]?.group || poseGroups[id]?.message);
+  const isInTurn = !avoidDuplicatePoses || models.length === 1 || (areKnown && [1, models.length].includes(poses));
   const sure = pairsOf(isInTurn ? Math.floor(rounds) : Math.min(Math.floor(rounds), 1));
   const hasAll = ids.every((id) => sure.includes(id));
-  const hasNothingElse = isInTurn && pairsOf(Math.ceil(rounds)).every((id) => ids.includes(id));
+  const hasNothingElse = (isInTurn || rounds <= 1) && pairsOf(Math.ceil(rounds)).every((id) => ids.includes(id));
   return hasAll || hasNothingElse ? ofPiece : [];
 }
 
