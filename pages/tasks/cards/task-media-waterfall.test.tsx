@@ -124,7 +124,7 @@ test('what is still being made, or only waits to be saved, keeps its card beside
   await card('杯').getByRole('button', { name: '重新保存' }).click();
   await expect.element(card('杯')).toHaveTextContent('已自动保存 1 个结果');
   await expect.element(card('壶')).toHaveTextContent('生成完成');
-  expect(cards()).toBe(30);
+  expect(cards()).toBe(32);
 });
 
 test('a double click closes one card, and not the next that comes to its place', async () => {

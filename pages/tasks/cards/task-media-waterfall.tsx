@@ -17,7 +17,7 @@ type TaskMediaWaterfallProps = TaskCardHandlers & {
   page: string;
   /** Leaves out the others. Give the same function with every rendering. */
   shows?: (task: StoredGenerationTask) => boolean;
-  /** The most cards of what is settled. */
+  /** How many of the newest have a card in any case. */
   limit?: number;
   emptyIcon?: LucideIcon;
   emptyTitle?: string;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
-import { inOrderOfCreation } from './use-stored-tasks.ts';
+import { inOrderOfCreation, shownTasks } from './use-stored-tasks.ts';
 
 test('the newest task comes first, in whichever zone its time was written down, and a set keeps its order', () => {
   const tasks = [
@@ -11,4 +11,13 @@ test('the newest task comes first, in whichever zone its time was written down, 
     storedTask({ id: 'evening', createdAt: '2025-03-10T10:00:00.000Z' }),
   ];
   expect(inOrderOfCreation(tasks).map(({ id }) => id)).toEqual(['evening', 'noon', 'set-9', 'set-10', 'morning']);
+});
+
+test('while the photos of one press are made, however many, those on top of the wall keep their places', () => {
+  const photos = Array.from({ length: 80 }, (_, place) => {
+    const updatedAt = new Date(place * 60_000).toISOString();
+    return storedTask({ id: `photo-${place}`, status: '已完成', updatedAt });
+  });
+  const ids = (tasks: typeof photos) => tasks.slice(0, 30).map(({ id }) => id);
+  expect(ids(shownTasks(photos, 30))).toEqual(ids(photos));
 });

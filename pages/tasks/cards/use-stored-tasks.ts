@@ -18,14 +18,15 @@ export function inOrderOfCreation(tasks: readonly StoredGenerationTask[]): Store
 }
 
 /**
- * Whatever the seller still waits for, or has to save or send himself, since only its card leads there; and of what is settled
- * the last, so that he sees how that ends, too, however many newer ones there are by then.
+ * Whatever the seller still waits for, or has to save or send himself, since only its card leads there. Of what is settled the
+ * newest, and those that were settled last: he sees how an older one ends, too, and it takes no place from them.
  */
-export function shownTasks(tasks: readonly StoredGenerationTask[], limit: number): StoredGenerationTask[] {
+export function shownTasks(newestFirst: readonly StoredGenerationTask[], limit: number): StoredGenerationTask[] {
   const updatedAt = (task: StoredGenerationTask) => Date.parse(task.updatedAt ?? '') || 0;
-  const settled = tasks.filter((task) => !mustStay(task)).sort((one, other) => updatedAt(other) - updatedAt(one));
-  const left = new Set(settled.slice(limit));
-  return tasks.filter((task) => !left.has(task));
+  const settled = newestFirst.filter((task) => !mustStay(task));
+  const settledLast = settled.toSorted((one, other) => updatedAt(other) - updatedAt(one));
+  const shown = new Set([...settled.slice(0, limit), ...settledLast.slice(0, limit)]);
+  return newestFirst.filter((task) => mustStay(task) || shown.has(task));
 }
 
 const notMadeGood = (task: StoredGenerationTask) => !isMadeGood(task);
