@@ -126,7 +126,8 @@ async function playSeller(seed: number): Promise<void> {
 
   /** What is paid for with these texts. A script that stands in the instruction, too, is said once. */
   function order(id: string, prompt: string, texts: readonly string[]): string {
-    const [script = ''] = prompt.match(scriptNames) ?? [];
+    // One that was saved on another computer counts as typed.
+    const script = prompt.match(scriptNames)?.at(-1) ?? '';
     const isSaidTwice = script !== '' && texts.some((one) => one.includes(script));
     return onOneLine([id, isSaidTwice ? prompt.replace(script, '') : prompt, ...texts].join(''));
   }
