@@ -10,8 +10,8 @@ type Look = {
   /** `spend` is yellow and starts a paid run; `primary` is the main free step; `quiet` repeats in rows, cards and bars. */
   kind?: 'plain' | 'primary' | 'spend' | 'quiet';
   /**
-   * A press costs points, ends what does, or answers a question, so it has to be meant (`second-click.ts`). So it is with
-   * every `spend`.
+   * A press costs points, ends what does, answers a question, or deletes without one, so it has to be meant
+   * (`second-click.ts`). So it is with every `spend`.
    */
   paid?: boolean;
   /** Deletes, clears or gives up. */

@@ -137,7 +137,7 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
             复制
           </Button>
           <Button
-            paid // nobody is asked, and the next canvas moves under the hand
+            paid // the next canvas moves under the hand
             kind="quiet"
             size="xs"
             danger
