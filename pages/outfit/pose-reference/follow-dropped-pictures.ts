@@ -3,12 +3,15 @@ import { pageStorage, readStoredJson, type TextStore, writeStoredJson } from '..
 import { isRecord } from '../../core/base/read-first.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { type Clock, pageClock } from '../../core/tasks/clock.ts';
 import { storedOrders } from '../../core/tasks/last-orders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import * as taskStore from '../../core/tasks/store/task-store.ts';
 import { ordersAsListed } from './ordered-pictures.ts';
 
 type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'droppedGenerationTasks' | 'watchGenerationTasks'>;
+
+const lookPauseMs = 60_000;
 
 /**
  * Writes into the draft what the list of tasks drops by itself: the list remembers that until the program ends, and the form
@@ -17,7 +20,7 @@ type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'droppedGenera
 export function followDroppedPictures(
   storage: TextStore = pageStorage,
   tasks: TaskList = taskStore,
-  program: EventTarget = window,
+  clock: Clock = pageClock,
 ): () => void {
   let noted: ReadonlySet<string> = new Set();
   const note = () => {
@@ -37,12 +40,15 @@ export function followDroppedPictures(
       if (orders !== known) writeStoredJson(storage, key, { ...draft, orders });
     }
   };
-  note();
   const unfollow = tasks.watchGenerationTasks(note);
-  // What the list drops on reading, for its age, it tells nobody.
-  program.addEventListener('pagehide', note);
+  let isFollowed = true;
+  /** What the list drops on reading, for its age, it tells nobody, and the program may end without a warning. */
+  const look = async () => {
+    for (; isFollowed; await clock.pause(lookPauseMs)) note();
+  };
+  void look();
   return () => {
+    isFollowed = false;
     unfollow();
-    program.removeEventListener('pagehide', note);
   };
 }

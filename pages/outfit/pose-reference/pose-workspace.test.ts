@@ -515,8 +515,7 @@ function startProgram(computer: ReturnType<typeof outfitComputer>) {
   computer.signInAgain();
   const { clock } = computer.setup().parts;
   const tasks = createTaskStore({ storage: computer.storage, now: clock.now, announce: () => undefined });
-  const window = new EventTarget();
-  const stop = followDroppedPictures(computer.storage, tasks, window);
+  const stop = followDroppedPictures(computer.storage, tasks, clock);
   return {
     ...computer,
     tasks,
@@ -533,10 +532,8 @@ function startProgram(computer: ReturnType<typeof outfitComputer>) {
       );
       await computer.pass(1_000);
     },
-    quit() {
-      window.dispatchEvent(new Event('pagehide'));
-      stop();
-    },
+    /** Also by a power cut: nobody is told. */
+    end: stop,
   };
 }
 
@@ -576,7 +573,7 @@ test.each<[what: string, drop: (program: Program) => unknown, says: string, isOp
     first.readTasks();
     expect(warningOf(first)).toBe(isOpen ? says : '');
     first.stop();
-    program.quit();
+    program.end();
 
     const later = await openPage(startProgram(computer));
     expect(warningOf(later)).toBe(says);
@@ -636,7 +633,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await first.arrange([10], { model });
     await first.generate();
     const left = 10 - sent.length - sentIds.length;
-    program.quit();
+    program.end();
 
     const refuse = () => {
       throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
