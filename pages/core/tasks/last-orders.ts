@@ -158,7 +158,12 @@ function asListed(
 ): KnownOrders {
   // Asked at every change of the list, by all pages that are open.
   if (Object.keys(known).length === 0) return known;
-  const records = [...dropped, ...tasks];
+  const ids = new Set(
+    Object.values(known).flatMap((orders) => orders.flatMap(({ requests }) => Object.keys(requests))),
+  );
+  /** On a busy day the list drops thousands. */
+  const isKnown = ({ id }: StoredGenerationTask) => ids.has(id) || ids.has(batchStorageGroupId(id));
+  const records = [...dropped, ...tasks].filter(isKnown);
   const byId = new Map(records.map((task) => [task.id, task]));
   /** A request for several pictures goes on as one record for each of them. */
   const pictures = new Map<string, StoredGenerationTask[]>();

@@ -46,7 +46,6 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
       const sent = recordsOf([order]).filter(hasLeft);
       const pictures = picturesOf(sent);
       for (const later of sent) {
-        if (goodOf(later).length > 0) continue;
         const isMeant = (task: StoredGenerationTask) =>
           // A refused film is ordered anew under its own id.
           task !== later &&
@@ -55,7 +54,7 @@ function madeGoodNow(known: KnownOrders, tasks: readonly StoredGenerationTask[])
           hadEnded(task, later) &&
           picturesOf([task]) <= pictures;
         const [failure, ...others] = earlier.filter(isMeant).toSorted(shownFirst);
-        if (!failure) continue;
+        if (!failure || goodOf(later).length > 0) continue;
         const parts = others.filter((task) => isPartOf(task, failure));
         for (const { id } of [failure, ...parts]) madeGood.set(id, later.id);
       }

@@ -1,11 +1,13 @@
 import { type CSSProperties, memo, type ReactNode, useDeferredValue, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { withMadeGood } from '../../core/tasks/made-good.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import { droppedGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { inOrderOfCreation, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Badge, type BadgeState, type Column, Path, SectionHead, Table } from '../../ui/index.ts';
+import type { PackageFormState } from './package-form.ts';
 import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
 import { type PackageStep, packageStepOrder, packageSteps } from './package-steps.ts';
@@ -15,6 +17,8 @@ import { restoredPackageRows, storedPackageTasks, withDropped, withUnlisted } fr
 
 /** Also failures that were made good: the row of their product shows by what. */
 const all = () => true;
+
+const photosOf = ({ products }: PackageFormState) => products.map(({ id }) => id);
 
 /** What has become of every product, step by step. */
 export function ProgressMatrix({ work, form, businessMode }: PackageParts & { businessMode: BusinessMode }) {
@@ -26,18 +30,24 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
   const listed = useStoredTasks(pageId, businessMode, all);
   const orders = useStore(work.orders);
 
-  const rows = useMemo((): readonly PackageRow[] => {
-    const showsStored = isNewer || products.length === 0;
+  // A busy day leaves thousands of records. While a name is typed, the photos stay the same.
+  const photos = useStore(form.state, useShallow(photosOf));
+  const showsStored = isNewer || photos.length === 0;
+
+  const stored = useMemo(() => {
+    if (!showsStored) return [];
+    const shown = photos.map((id) => ({ id }));
     const known = withUnlisted(listed, pendingRequests({ workflows }));
-    const tasks = inOrderOfCreation(withDropped(known, droppedGenerationTasks(), products));
+    const tasks = storedPackageTasks(withDropped(known, droppedGenerationTasks(), shown), businessMode);
     // Of a failure that the list has dropped, only the orders still tell that it was made good.
-    const stored = showsStored
-      ? restoredPackageRows(withMadeGood(storedPackageTasks(tasks, businessMode), orders))
-      : [];
+    return restoredPackageRows(withMadeGood(inOrderOfCreation(tasks), orders));
+  }, [showsStored, photos, listed, orders, workflows, businessMode]);
+
+  const rows = useMemo((): readonly PackageRow[] => {
     if (stored.length > 0) return stored;
     if (liveRows.length > 0) return liveRows;
     return products.map((product) => waitingRow(product, enabled));
-  }, [isNewer, products, enabled, liveRows, listed, orders, workflows, businessMode]);
+  }, [stored, liveRows, products, enabled]);
   return (
     <section className={s.matrix} style={{ '--rows': Math.max(rows.length, 1) } as CSSProperties}>
       <SectionHead title="商品进度矩阵" note="每个商品会创建独立素材包文件夹，失败项会保留原因。" />

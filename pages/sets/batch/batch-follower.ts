@@ -59,7 +59,7 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
   const { tasks, clock } = parts;
   const notices = createStore<readonly BatchNotice[]>(() => []);
   const throttle = createRecoveryPollThrottle(clock.now);
-  /** Batches of this sign-in. */
+  /** Batches of this sign-in that haven't ended yet. */
   const begun = new Set<string>();
   const told = new Set<string>();
 
@@ -78,6 +78,7 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
     told.add(key);
     const [first] = group;
     if (!first) return;
+    begun.delete(batchStorageGroupId(first.id));
     // The seller has given some up, and of a batch of which nothing has left there is no end to tell.
     const counted = group.filter((task) => !isCancelled(task));
     if (counted.every(isUnsent)) return;
