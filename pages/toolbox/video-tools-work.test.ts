@@ -290,6 +290,22 @@ test('neither another film nor a new look at the newest jobs ends the reading of
   expect([view.getState().fileName, barred(), listJobs.mock.calls.length]).toEqual(['20.mp4', sameIsMade, 8]);
 });
 
+test('on a busy day a few jobs are asked about at a time, and an answer that makes no sense holds up none of the others', async () => {
+  const items = Array.from({ length: 20 }, (_, place) => ({ job_id: `j${place}`, status: 'queued' }));
+  let [underWay, most] = [0, 0];
+  const getVideoToolJob = async (id: string) => {
+    most = Math.max(most, ++underWay);
+    await later();
+    underWay--;
+    return id === 'j0' ? {} : { job_id: id, status: 'failed' };
+  };
+  const { view, refresh, follow } = workWith(async () => ({ items }), { getVideoToolJob } as object);
+  await refresh();
+  await follow();
+  const open = view.getState().cards.filter(({ status }) => status === 'queued');
+  expect([open.map(({ id }) => id), most]).toEqual([['j0'], 4]);
+});
+
 test('a film that comes from the canvas again is known while its job waits, also after a restart', async () => {
   const jobs: Fields[] = [];
   let metadata: Fields = {};

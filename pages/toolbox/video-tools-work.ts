@@ -7,6 +7,7 @@ import { Refusal } from '../core/base/refusal.ts';
 import { isRefused } from '../core/base/request-errors.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import type { Clock } from '../core/tasks/clock.ts';
+import { settleWithConcurrency } from '../core/tasks/concurrency.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { createNotice } from '../core/tasks/notice.ts';
 import { mayStillCome, repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
@@ -31,6 +32,8 @@ interface VideoToolsSetup {
 }
 
 const submitFailed = '提交失败，请稍后重试';
+/** Questions about jobs. After a busy day there may be dozens. */
+const mostAtOnce = 4;
 
 /** Work on the seller's videos. It goes on while the page is hidden, until the account changes. */
 export function createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled }: VideoToolsSetup) {
@@ -290,16 +293,11 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     async follow(): Promise<void> {
       const pending = state().cards.filter(videoToolJobPending);
       if (pending.some(({ id, requestId }) => id === requestId)) await list();
-      await Promise.all(
-        pending
-          .filter(({ id, requestId }) => id !== requestId)
-          .map(({ id }) =>
-            apiClient.getVideoToolJob(id).then(
-              (reply) => noteJobs([parseVideoToolJob(videoToolEnvelope(reply))]),
-              () => undefined, // asked again by the next round
-            ),
-          ),
-      );
+      const known = pending.filter(({ id, requestId }) => id !== requestId);
+      // What can't be read is asked again by the next round.
+      await settleWithConcurrency(known, mostAtOnce, async ({ id }) => {
+        noteJobs([parseVideoToolJob(videoToolEnvelope(await apiClient.getVideoToolJob(id)))]);
+      });
     },
   };
 }
