@@ -8,6 +8,34 @@ import { createTaskStore } from './store/task-store.ts';
 
 const unsent = { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' } as const;
 
+test('once what was left has failed after a restart, the seller reads that its press would make the others again', () => {
+  vi.stubGlobal('localStorage', memoryStorage());
+  beginAccountScope({ actor_user_id: 8 });
+  const tasks = createTaskStore({ storage: localStorage, now: Date.now, announce: () => undefined });
+  const orders = createLastingOrders('white:domestic', tasks);
+  const note = (...ids: string[]) =>
+    orders.note(
+      ids.map((id) => ({ thing: `photo of ${id}`, id })),
+      '',
+    );
+  note('of another press');
+  note('made', 'rest');
+  const stop = orders.follow();
+  tasks.upsertGenerationTasks([
+    storedTask({ id: 'of another press', status: '已完成' }),
+    storedTask({ id: 'made', status: '已完成' }),
+    storedTask({ id: 'rest', ...unsent }),
+  ]);
+  stop();
+
+  const { follow, known, standing } = createLastingOrders('white:domestic', tasks);
+  expect(Object.keys(known.getState())).toEqual(['photo of made', 'photo of rest']);
+  follow();
+  tasks.patchGenerationTask('rest', { status: '生成失败', generationSubmissionState: 'rejected' });
+  const shown = { things: ['photo of made', 'photo of rest'], wishes: '' };
+  expect(repeatWarning(standing(shown))).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+});
+
 test('what was made while its page was closed is paid for, and no longer said to be under way', () => {
   vi.stubGlobal('localStorage', memoryStorage());
   beginAccountScope({ actor_user_id: 7 });

@@ -15,7 +15,8 @@ const mostKept = 500;
 /**
  * The last orders of a page that goes on with what an earlier start has left unsent. That may wait for weeks, and only here
  * stands whether the same was paid for otherwise: the list of tasks keeps neither of them so long, and a closed card takes its
- * record along. So what is known of such things outlives the program. `known`: what the records say of others.
+ * record along. So what is known of such things, and of those that were ordered with them, outlives the program. `known`: what
+ * the records say of others.
  */
 export function createLastingOrders(
   place: OrderPlace,
@@ -26,8 +27,16 @@ export function createLastingOrders(
   const listed = new Set(tasks.loadGenerationTasks().map(({ id }) => id));
   const kept = storedOrders(readStoredJson(pageStorage, key));
   const orders = createLastOrders(tasks, { ...known, ...withoutEnded(kept, listed) });
-  orders.known.subscribe((now) => void writeStoredJson(pageStorage, key, ofLeftThings(now)));
-  return orders;
+  /** Things that were ordered together. The next press makes all of them again once what was left of them has failed. */
+  const presses = [Object.keys(kept)];
+  orders.known.subscribe((now) => void writeStoredJson(pageStorage, key, ofLeftThings(now, presses)));
+  return {
+    ...orders,
+    note(requests, wishes): void {
+      presses.push(requests.map(({ thing }) => thing));
+      orders.note(requests, wishes);
+    },
+  };
 }
 
 /** What was being made, and has left the list while the page was closed, isn't being made any more. */
@@ -40,9 +49,12 @@ function withoutEnded(kept: KnownOrders, listed: ReadonlySet<string>): KnownOrde
   return Object.fromEntries(Object.entries(kept).map(([thing, orders]) => [thing, orders.map(orderNow)]));
 }
 
-function ofLeftThings(known: KnownOrders): KnownOrders {
+function ofLeftThings(known: KnownOrders, presses: readonly (readonly string[])[]): KnownOrders {
   const isLeft = (orders: KnownOrders[string]) =>
     orders.some(({ requests }) => Object.values(requests).includes('unsent'));
   const left = Object.entries(known).filter(([, orders]) => isLeft(orders));
-  return Object.fromEntries(left.slice(-mostKept));
+  const things = new Set(left.map(([thing]) => thing));
+  const together = new Set(presses.filter((press) => press.some((thing) => things.has(thing))).flat());
+  const beside = Object.entries(known).filter(([thing]) => together.has(thing) && !things.has(thing));
+  return Object.fromEntries([...beside, ...left].slice(-mostKept));
 }
