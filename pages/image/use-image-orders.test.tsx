@@ -138,6 +138,21 @@ test('once the lost picture is there, only the failure beside it is still told, 
   await expect.element(message).toBeEmptyDOMElement();
 });
 
+test('what is found after it was given up is no longer said to be a failure that can be ordered anew', async () => {
+  submit = () => Promise.reject(transportError('network_error'));
+  await show().click();
+  await expect.poll(() => uploads.length).toBe(1);
+  uploads[0]?.();
+  const message = page.getByRole('status');
+  await expect.element(message).toHaveTextContent('1 张处理中');
+  patchGenerationTask('order-1', { status: '提交失败', message: '服务端没有收到，可重新生成' });
+  await expect.element(message).toHaveTextContent('服务端没有收到，可重新生成');
+  patchGenerationTask('order-1', { status: '正在恢复连接', taskId: 't1' });
+  await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
+  patchGenerationTask('order-1', { status: '已完成' });
+  await expect.element(message).toBeEmptyDOMElement();
+});
+
 test('a press with an older model ends what was said of the 3.5 model before', async () => {
   readPhotos = () => Promise.reject(new Refusal('生成参数已变化，尚未提交；请重新点击生成', { code: formChanged }));
   submit = () => Promise.reject(transportError('network_error'));

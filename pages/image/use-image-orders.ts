@@ -101,7 +101,7 @@ export function useImageOrders(
       const next = () => {
         const now = outcomesNow(outcomes);
         const later = endsOf(now);
-        if (later?.failed) tellEnds(now, later);
+        if (later?.failed || later?.open) tellEnds(now, later);
       };
       tell(endText(words, ends, taskId), ends.failed > 0, { tasks, next });
     };

@@ -6,7 +6,7 @@ import { isAt } from '../../base/task-states.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../concurrency.ts';
 import type { SaveOutcome } from '../saving/save-results.ts';
-import { isUnsaved, roomForTasks } from '../store/task-records.ts';
+import { isTaskRunning, isUnsaved, roomForTasks } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { type OlderTask, type OlderTaskOutcome, runOlderTask } from './older-task.ts';
 import type { Changes, TaskStep } from './older-task-steps.ts';
@@ -104,7 +104,10 @@ export function outcomesNow(outcomes: readonly PressOutcome[], { tasks } = taskP
   const stored = recordsById(tasks);
   return outcomes.flatMap((outcome) => {
     const record = stored.get(outcome.id);
-    return record ? asStored(outcome, record) : [];
+    if (!record) return [];
+    // What was given up may be found all the same.
+    const isFound = Boolean(record.taskId) && isTaskRunning(record);
+    return asStored(isFound ? { id: outcome.id, state: 'recover' } : outcome, record);
   });
 }
 
