@@ -10,10 +10,10 @@ import {
   storedOrders,
 } from '../../core/tasks/last-orders.ts';
 import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
-import { inVainSince, isInVain, isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { inVainSince, isInVain, isMadeGood, mustStay } from '../../core/tasks/store/task-records.ts';
 import { withMadeGoodPictures } from '../workspace/made-good-pictures.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
-import { poseEntryKey } from './pose-entry.ts';
+import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
@@ -32,8 +32,14 @@ const ordersOf = (
     orders,
   );
 
+/** By id, each with its state. */
+const requestsOf = (orders: readonly LastOrder[]) => orders.flatMap(({ requests }) => Object.entries(requests));
+
 /** A picture is the model in a piece of clothing; each piece has its own numbers. */
 const pictureOf = (modelId = '', garmentId = '', number = '') => JSON.stringify([modelId, garmentId, number]);
+
+/** The same by its pose, in few characters. */
+const posedPicture = (modelId = '', garmentId = '', pose = '') => digest(JSON.stringify([modelId, garmentId, pose]));
 
 /** What stands around the words is neither seen nor sent. */
 const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, words = prompt.trim()): string =>
@@ -86,7 +92,16 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
     })),
     wishes,
   );
-  return { ...form, orders: orders.known.getState() };
+  const pictures = orders.known.getState();
+  const ids = new Set(requestsOf(Object.values(pictures).flat()).map(([id]) => id));
+  const poses = requests.map(({ id, details }) => {
+    const { poseModelAssetId, poseGarmentAssetId, poseGenerationPoseKey } = details ?? {};
+    return [id, posedPicture(poseModelAssetId, poseGarmentAssetId, poseGenerationPoseKey)] as const;
+  });
+  const orderedPoses = Object.fromEntries(
+    [...Object.entries(form.orderedPoses), ...poses].filter(([id]) => ids.has(id)),
+  );
+  return { ...form, orders: pictures, orderedPoses };
 }
 
 /** What was left and is sent now comes after what was ordered of the same pictures meanwhile. */
@@ -114,8 +129,7 @@ export function ordersAsListed(
   tasks: readonly StoredGenerationTask[],
   dropped: readonly StoredGenerationTask[],
 ): KnownOrders {
-  const requests = Object.values(known).flatMap((orders) => orders.flatMap((order) => Object.entries(order.requests)));
-  const states = new Map(requests);
+  const states = new Map(requestsOf(Object.values(known).flat()));
   // A busy day drops hundreds, and most are known to be gone.
   const news = dropped.filter(({ id }) => (states.get(id) ?? 'gone') !== 'gone');
   const droppedIds = new Set(news.map(({ id }) => id));
@@ -155,9 +169,11 @@ function withMakersInPlace(
   tasks: readonly StoredGenerationTask[],
   droppedIds: ReadonlySet<string>,
 ): KnownOrders {
+  // Until the seller has it, it speaks for the press that has ordered it alone.
+  const awaited = new Set(tasks.filter(mustStay).map(({ id }) => id));
   // What fails once more is itself made good later.
   const failures = tasks
-    .filter(isMadeGood)
+    .filter((task) => isMadeGood(task) && !awaited.has(task.madeGoodBy ?? ''))
     .toSorted((one, other) => inVainSince(one).localeCompare(inVainSince(other)));
   return failures.reduce(
     (orders, { id, madeGoodBy = '' }) => withMakerInPlace(orders, id, madeGoodBy, droppedIds.has(id)),
@@ -190,7 +206,7 @@ function withMakerInPlace(orders: KnownOrders, failure: string, maker: string, i
 
 /** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
 export function remadeWithRest({ orders }: PoseForm, left: PendingOfBoth): string {
-  const known = new Set(Object.values(orders).flatMap((own) => own.flatMap(({ requests }) => Object.keys(requests))));
+  const known = new Map(requestsOf(Object.values(orders).flat()));
   const isRemade = left.some(({ id }) => !known.has(id)) || ordersOf(orders).isPaidElsewhere(left);
   return isRemade ? someMadeText : '';
 }
@@ -199,18 +215,31 @@ export function remadeWithRest({ orders }: PoseForm, left: PendingOfBoth): strin
 export function remadePictures(form: PoseForm): string {
   const orders = ordersOf(form.orders);
   const standing = orders.standing(shownOrder(form));
+  if (form.settings.mode === 'sequence') {
+    // Drafts of earlier versions know the numbers alone.
+    const gone = Object.keys(form.orderedPoses).length > 0 ? 0 : standing.gone;
+    const warning = repeatWarning({ ...standing, gone }, '再次生成会重做并重新扣点，请只保留失败的服装和姿势');
+    return warning || (isPoseGone(form) ? someMadeText : '');
+  }
   // Asked with every letter that is typed.
   const gone = standing.gone && orders.standing(missingFirst(form, orders)).gone;
-  return repeatWarning(
-    { ...standing, gone },
-    `再次生成会重做并重新扣点，请只保留失败的服装和${form.settings.mode === 'sequence' ? '姿势' : '张数'}`,
-  );
+  return repeatWarning({ ...standing, gone }, '再次生成会重做并重新扣点，请只保留失败的服装和张数');
 }
 
-/**
- * Whoever orders as many as have failed makes these, whatever their numbers, and nothing again that is gone. Where poses are
- * taken in turn, nobody knows: they may be those of the others.
- */
+/** Poses that are taken in turn get other numbers when the seller takes some away. The last picture in each pose counts. */
+function isPoseGone({ model, garments, quantities, pool, settings, orders, orderedPoses }: PoseForm): boolean {
+  const wishes = wishesOf(settings);
+  const alike = Object.values(orders).flatMap((own) => own.filter((order) => order.wishes === wishes));
+  const made = new Map(requestsOf(alike).filter(([, state]) => !['unlisted', 'unsent', 'failed'].includes(state)));
+  const last = new Map(
+    Object.entries(orderedPoses).flatMap(([id, pose]) => (made.has(id) ? [[pose, made.get(id)] as const] : [])),
+  );
+  const isGone = (garment: string, pose: PoseEntry) =>
+    last.get(posedPicture(model?.assetId, garment, poseEntryKey(pose))) === 'gone';
+  return garments.some(({ id, assetId }) => pool.slice(0, quantities[id] ?? 0).some((pose) => isGone(assetId, pose)));
+}
+
+/** Whoever orders as many as have failed makes these, whatever their numbers, and nothing again that is gone. */
 function missingFirst(form: PoseForm, orders: LastOrders): ShownOrder {
   const wishes = wishesOf(form.settings);
   const hasFailed = (thing: string) => {
@@ -218,7 +247,7 @@ function missingFirst(form: PoseForm, orders: LastOrders): ShownOrder {
     return failed > 0 && paid === 0;
   };
   return shownOrder(form, (_, garmentId, count) => {
-    const missing = form.settings.mode === 'random' ? firstPictures(form, garmentId, 100).filter(hasFailed) : [];
+    const missing = firstPictures(form, garmentId, 100).filter(hasFailed);
     return [...new Set([...missing, ...firstPictures(form, garmentId, count)])].slice(0, count);
   });
 }

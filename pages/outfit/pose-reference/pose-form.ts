@@ -21,6 +21,8 @@ export interface PoseForm {
   settings: PoseGenerationSettings;
   /** The last requests of each picture. */
   orders: KnownOrders;
+  /** By their ids: the picture in its pose, the newest last. */
+  orderedPoses: Readonly<Record<string, string>>;
 }
 
 const poseGenerationDefaultSettings: PoseGenerationSettings = {
@@ -39,4 +41,5 @@ export const firstPoseForm: PoseForm = {
   pool: [],
   settings: poseGenerationDefaultSettings,
   orders: {},
+  orderedPoses: {},
 };

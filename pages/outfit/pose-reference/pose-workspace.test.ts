@@ -617,6 +617,59 @@ test.each(['before', 'after'])(
   },
 );
 
+test('with poses taken in turn the seller reads of those that are gone, whatever their numbers, and nothing of one that failed', async () => {
+  const computer = outfitComputer();
+  const { answers, sentIds, pass } = computer;
+  const program = startProgram(computer);
+  const first = await openPage(program);
+  const { query } = answers;
+  answers.query = (id) => (sentIds.indexOf(id) === 0 ? taskReply(id, 'failed') : query(id));
+  await first.arrange([3], { mode: 'sequence' });
+  await first.generate();
+  await first.passMinutes(1);
+  await pass(2 * day);
+  first.stop();
+  program.end();
+
+  const later = await openPage(startProgram(computer));
+  expect(warningOf(later)).toContain('请只保留失败的服装和姿势');
+  const warningWith = (...wanted: typeof poses) => {
+    later.setPosePool(wanted);
+    later.setGarmentCount('衣服0', wanted.length);
+    return warningOf(later);
+  };
+  const [failed, ...others] = poses as [(typeof poses)[0], ...typeof poses];
+  expect([...others.map((pose) => warningWith(pose)), warningWith(failed)]).toEqual([remade, remade, '', '']);
+  await later.generate();
+  await later.passMinutes(1);
+  expect([warningOf(later), warningWith(...poses.slice(0, 3))]).toEqual(['', remade]);
+  await later.generate();
+  await later.passMinutes(1);
+  expect([sentIds.length, warningOf(later)]).toEqual([7, '']);
+});
+
+test('of several that failed one is ordered alone: until the seller has it, he reads what another press would do', async () => {
+  const page = await openPage();
+  const { answers, reply, sent } = page.computer;
+  const { queryOlder } = answers;
+  answers.queryOlder = (id) => reply(id, 'failed');
+  await page.arrange([3], { model: 'image_gpt', mode: 'sequence' });
+  await page.generate();
+  await page.passMinutes(1);
+  page.setPosePool(poses.slice(1, 2));
+  page.setGarmentCount('衣服0', 1);
+  expect(warningOf(page)).toBe('');
+
+  answers.queryOlder = (id) => reply(id, 'processing');
+  await page.generate();
+  await page.passMinutes(1);
+  expect(warningOf(page)).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  Object.assign(answers, { queryOlder, save: () => '保存目录不存在' });
+  await page.passMinutes(1);
+  expect(warningOf(page)).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
+  expect(sent).toHaveLength(4);
+});
+
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'what %s has left is sent after a long weekend, alone and without a warning, and a refusal is told',
   async (model) => {

@@ -41,6 +41,7 @@ async function sell(seed: number): Promise<number> {
   const wishesOf = new Map<string, string>();
   const numberedOf = (request: StoredGenerationTask) =>
     `${pictureOf(request)} ${request.details?.poseGarmentOutputNumber}`;
+  const posedOf = (request: StoredGenerationTask) => `${pictureOf(request)} ${request.details?.poseTemplateId}`;
   const statusOf = ({ id }: StoredGenerationTask) =>
     page()
       .readPending()
@@ -69,7 +70,7 @@ async function sell(seed: number): Promise<number> {
 
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const { count, label, warning } = submitButton(page().form(), page().readPending());
-    const { model, garments, quantities } = page().form();
+    const { model, garments, quantities, pool, settings } = page().form();
     if (!model || count < 1) return;
     const wanted = garments.flatMap(({ assetId, id }) =>
       Array.from({ length: quantities[id] ?? 0 }, (_, place) => `${model.assetId} ${assetId} ${place + 1}`),
@@ -87,8 +88,14 @@ async function sell(seed: number): Promise<number> {
         [],
     );
     const gone = shop.goneIds();
-    const isShown = (request: StoredGenerationTask) => isTaskDone(statusOf(request)) && !gone.has(request.id);
-    const isWhole = there.length === wanted.length && there.every(isShown);
+    /** Taken in turn, a pose may have had another number. */
+    const posed = garments.flatMap(({ assetId, id }) =>
+      pool.slice(0, quantities[id] ?? 0).map((pose) => `${model.assetId} ${assetId} ${pose.templateId}`),
+    );
+    const lastPosed = posed.flatMap((one) => alike.findLast(({ request }) => posedOf(request) === one)?.request ?? []);
+    const isGone = (settings.mode === 'sequence' ? lastPosed : there).some(({ id }) => gone.has(id));
+    const areMade = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
+    const isWhole = areMade && !isGone;
     if (below(2) === 0) await changeAndTakeBack();
     const paid = await during(page().generate, trouble);
     for (const { id } of paid) wishesOf.set(id, wishes());
@@ -97,7 +104,7 @@ async function sell(seed: number): Promise<number> {
     const expected = message ? 0 : count - keptBack(count);
     expect(Number.isNaN(expected) || paid.length === expected, story.join('\n')).toBe(true);
     // Whoever has all of it wants it once more.
-    const isPlain = there.length === 0 || isWhole;
+    const isPlain = (there.length === 0 && !isGone) || isWhole;
     if (paid.length > 0 && label.startsWith('开始')) expect(isPlain || warning !== '', story.join('\n')).toBe(true);
     const remade = paid.filter((request) => alike.some((made) => numberedOf(made.request) === numberedOf(request)));
     if (label.startsWith('继续')) expect(remade.length === 0 || warning !== '', story.join('\n')).toBe(true);
