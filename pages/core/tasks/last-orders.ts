@@ -60,11 +60,15 @@ type Tasks = Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationT
  */
 export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {}) {
   const known = createStore(() => kept);
+  /** What the list had dropped by the last reading. On a busy day these are thousands. */
+  let heard: readonly StoredGenerationTask[] | undefined;
 
   function read(): void {
     const before = known.getState();
     const listed = tasks.loadGenerationTasks();
-    const now = asListed(before, listed, tasks.droppedGenerationTasks?.());
+    const dropped = tasks.droppedGenerationTasks?.();
+    const now = asListed(before, listed, dropped === heard ? [] : dropped);
+    heard = dropped;
     if (now !== before) known.setState(now, true);
     const marked = withMadeGood(listed, now);
     if (marked !== listed) tasks.writeGenerationTasks?.(marked);
@@ -85,6 +89,7 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
         keptOrders([...(before[thing] ?? []), { requests, wishes }]),
       ]);
       known.setState({ ...before, ...Object.fromEntries(now) }, true);
+      heard = undefined;
       read();
     },
 
@@ -163,7 +168,8 @@ function asListed(
   );
   /** On a busy day the list drops thousands. */
   const isKnown = ({ id }: StoredGenerationTask) => ids.has(id) || ids.has(batchStorageGroupId(id));
-  const records = [...dropped, ...tasks].filter(isKnown);
+  const gone = new Set(dropped.filter(isKnown));
+  const records = [...gone, ...tasks.filter(isKnown)];
   const byId = new Map(records.map((task) => [task.id, task]));
   /** A request for several pictures goes on as one record for each of them. */
   const pictures = new Map<string, StoredGenerationTask[]>();
@@ -171,12 +177,11 @@ function asListed(
     const request = batchStorageGroupId(task.id);
     pictures.set(request, [...(pictures.get(request) ?? []), task]);
   }
-  const isDropped = new Set(dropped);
   const recordsOf = (id: string) => {
     const own = byId.get(id);
     return own ? [own] : pictures.get(id);
   };
-  const stateNow = (task: StoredGenerationTask) => (isDropped.has(task) ? stateOfDropped(task) : stateOf(task));
+  const stateNow = (task: StoredGenerationTask) => (gone.has(task) ? stateOfDropped(task) : stateOf(task));
   /** What is closed before it has left never leaves. */
   const lastState = (state: RequestState) => (state === 'leaving' ? 'unsent' : state);
   const statesNow = ([id, state]: [string, RequestState]): [string, RequestState][] =>

@@ -41,8 +41,9 @@ export function createTaskStore(parts: TaskStoreParts) {
   const written = new WeakSet<StoredGenerationTask>();
   const watchers = new Set<() => void>();
   const closingWatchers = new Set<(ids: readonly string[]) => void>();
-  /** By account, what the list has dropped since the program was started. */
-  const dropped = new Map<string, Map<string, StoredGenerationTask>>();
+  /** By account, what the list has dropped since the program was started: the same array until that changes. */
+  const dropped = new Map<string, readonly StoredGenerationTask[]>();
+  const droppedGenerationTasks = () => dropped.get(currentAccountScope().accountScope) ?? nothingDropped;
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -66,13 +67,14 @@ export function createTaskStore(parts: TaskStoreParts) {
   }
 
   function rememberDropped(given: readonly StoredGenerationTask[], kept: readonly StoredGenerationTask[]): void {
-    const { accountScope } = currentAccountScope();
+    const ids = new Set(given.map(({ id }) => id));
     const listed = new Set(kept.map(({ id }) => id));
-    const known = dropped.get(accountScope) ?? new Map<string, StoredGenerationTask>();
+    const before = droppedGenerationTasks();
+    const others = before.filter(({ id }) => !ids.has(id));
     // What was ordered is the bulk of a record, and nobody sends it again from here.
-    for (const task of given) if (!listed.has(task.id)) known.set(task.id, { ...task, regenerateRequest: undefined });
-    for (const id of listed) known.delete(id);
-    dropped.set(accountScope, known);
+    const leaving = given.flatMap((task) => (listed.has(task.id) ? [] : { ...task, regenerateRequest: undefined }));
+    if (others.length === before.length && leaving.length === 0) return;
+    dropped.set(currentAccountScope().accountScope, [...others, ...leaving]);
   }
 
   /** The list is remembered with the very text that was stored: after a write of another window it is parsed again. */
@@ -203,7 +205,8 @@ export function createTaskStore(parts: TaskStoreParts) {
      */
     closeGenerationTask(id: string): void {
       const others = loadGenerationTasks().filter((task) => task.id !== id);
-      dropped.get(currentAccountScope().accountScope)?.delete(id);
+      const stillDropped = droppedGenerationTasks().filter((task) => task.id !== id);
+      dropped.set(currentAccountScope().accountScope, stillDropped);
       writeGenerationTasks(others);
     },
 
@@ -211,9 +214,7 @@ export function createTaskStore(parts: TaskStoreParts) {
      * Records that the list has dropped by itself, for their age or for want of room, since the program was started: their
      * pictures were made, though no list shows them any more. What somebody has closed isn't among them.
      */
-    droppedGenerationTasks: (): StoredGenerationTask[] => [
-      ...(dropped.get(currentAccountScope().accountScope)?.values() ?? []),
-    ],
+    droppedGenerationTasks,
 
     /** For work that lives beside React. Gives what ends it. */
     watchGenerationTasks(notify: () => void): () => void {
@@ -231,6 +232,8 @@ export function createTaskStore(parts: TaskStoreParts) {
     },
   };
 }
+
+const nothingDropped: readonly StoredGenerationTask[] = [];
 
 export type TaskStore = ReturnType<typeof createTaskStore>;
 
