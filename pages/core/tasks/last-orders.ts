@@ -60,15 +60,15 @@ type Tasks = Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationT
  */
 export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {}) {
   const known = createStore(() => kept);
-  /** What the list had dropped by the last reading. On a busy day these are thousands. */
-  let heard: readonly StoredGenerationTask[] | undefined;
+  /** What the list has dropped, and is known here. On a busy day these are thousands. */
+  let heard = new WeakSet<StoredGenerationTask>();
 
   function read(): void {
     const before = known.getState();
     const listed = tasks.loadGenerationTasks();
-    const dropped = tasks.droppedGenerationTasks?.();
-    const now = asListed(before, listed, dropped === heard ? [] : dropped);
-    heard = dropped;
+    const dropped = tasks.droppedGenerationTasks?.().filter((task) => !heard.has(task)) ?? [];
+    const now = asListed(before, listed, dropped);
+    for (const task of dropped) heard.add(task);
     if (now !== before) known.setState(now, true);
     const marked = withMadeGood(listed, now);
     if (marked !== listed) tasks.writeGenerationTasks?.(marked);
@@ -89,7 +89,7 @@ export function createLastOrders(tasks: Tasks = pageTasks, kept: KnownOrders = {
         keptOrders([...(before[thing] ?? []), { requests, wishes }]),
       ]);
       known.setState({ ...before, ...Object.fromEntries(now) }, true);
-      heard = undefined;
+      heard = new WeakSet();
       read();
     },
 
@@ -159,7 +159,7 @@ export function storedOrders(stored: unknown): KnownOrders {
 function asListed(
   known: KnownOrders,
   tasks: readonly StoredGenerationTask[],
-  dropped: readonly StoredGenerationTask[] = [],
+  dropped: readonly StoredGenerationTask[],
 ): KnownOrders {
   // Asked at every change of the list, by all pages that are open.
   if (Object.keys(known).length === 0) return known;

@@ -29,7 +29,7 @@ const makeTask = (id: string, fields: Partial<StoredGenerationTask> = {}): Store
   ...fields,
 });
 const storedIn = (account: number): StoredGenerationTask[] => JSON.parse(storage.texts.get(keyOf(account)) ?? '[]');
-const ids = (tasks: readonly StoredGenerationTask[]) => tasks.map(({ id }) => id);
+const ids = (tasks: StoredGenerationTask[]) => tasks.map(({ id }) => id);
 
 beforeEach(() => {
   storage = memoryStorage();

@@ -41,9 +41,8 @@ export function createTaskStore(parts: TaskStoreParts) {
   const written = new WeakSet<StoredGenerationTask>();
   const watchers = new Set<() => void>();
   const closingWatchers = new Set<(ids: readonly string[]) => void>();
-  /** By account, what the list has dropped since the program was started: the same array until that changes. */
-  const dropped = new Map<string, readonly StoredGenerationTask[]>();
-  const droppedGenerationTasks = () => dropped.get(currentAccountScope().accountScope) ?? nothingDropped;
+  /** By account, what the list has dropped since the program was started. */
+  const dropped = new Map<string, Map<string, StoredGenerationTask>>();
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -67,14 +66,13 @@ export function createTaskStore(parts: TaskStoreParts) {
   }
 
   function rememberDropped(given: readonly StoredGenerationTask[], kept: readonly StoredGenerationTask[]): void {
-    const ids = new Set(given.map(({ id }) => id));
+    const { accountScope } = currentAccountScope();
     const listed = new Set(kept.map(({ id }) => id));
-    const before = droppedGenerationTasks();
-    const others = before.filter(({ id }) => !ids.has(id));
+    const known = dropped.get(accountScope) ?? new Map<string, StoredGenerationTask>();
     // What was ordered is the bulk of a record, and nobody sends it again from here.
-    const leaving = given.flatMap((task) => (listed.has(task.id) ? [] : { ...task, regenerateRequest: undefined }));
-    if (others.length === before.length && leaving.length === 0) return;
-    dropped.set(currentAccountScope().accountScope, [...others, ...leaving]);
+    for (const task of given) if (!listed.has(task.id)) known.set(task.id, { ...task, regenerateRequest: undefined });
+    for (const id of listed) known.delete(id);
+    dropped.set(accountScope, known);
   }
 
   /** The list is remembered with the very text that was stored: after a write of another window it is parsed again. */
@@ -205,8 +203,7 @@ export function createTaskStore(parts: TaskStoreParts) {
      */
     closeGenerationTask(id: string): void {
       const others = loadGenerationTasks().filter((task) => task.id !== id);
-      const stillDropped = droppedGenerationTasks().filter((task) => task.id !== id);
-      dropped.set(currentAccountScope().accountScope, stillDropped);
+      dropped.get(currentAccountScope().accountScope)?.delete(id);
       writeGenerationTasks(others);
     },
 
@@ -214,7 +211,9 @@ export function createTaskStore(parts: TaskStoreParts) {
      * Records that the list has dropped by itself, for their age or for want of room, since the program was started: their
      * pictures were made, though no list shows them any more. What somebody has closed isn't among them.
      */
-    droppedGenerationTasks,
+    droppedGenerationTasks: (): StoredGenerationTask[] => [
+      ...(dropped.get(currentAccountScope().accountScope)?.values() ?? []),
+    ],
 
     /** For work that lives beside React. Gives what ends it. */
     watchGenerationTasks(notify: () => void): () => void {
@@ -232,8 +231,6 @@ export function createTaskStore(parts: TaskStoreParts) {
     },
   };
 }
-
-const nothingDropped: readonly StoredGenerationTask[] = [];
 
 export type TaskStore = ReturnType<typeof createTaskStore>;
 
