@@ -186,6 +186,23 @@ test('what is said of the 3.5 model after a press with an older one is heard', a
   await expect.element(message).toHaveTextContent('生成失败');
 });
 
+test('why the last press has failed is read, also when a picture of the 3.5 model has failed meanwhile', async () => {
+  let fail = () => {};
+  newer.answers.query = (id) => new Promise((answer) => (fail = () => answer(taskReply(id, 'failed'))));
+  readPhotos = async () => posterRequests(1, folder);
+  submit = () => Promise.reject(new ApiRequestError(402, {}, '点数不足'));
+  const button = show();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.poll(() => newer.sent.length).toBe(1);
+  await expect.element(button).toHaveTextContent('开始生成');
+  await button.click();
+  await expect.poll(() => uploads.length).toBe(1);
+  fail();
+  await expect.poll(() => loadGenerationTasks().map(({ status }) => status)).toContain('生成失败');
+  uploads[0]?.();
+  await expect.element(page.getByRole('status')).toHaveTextContent('点数不足');
+});
+
 test('before finished pictures are paid for once more with those that failed, the page says so', async () => {
   // Something of another form waits to be sent.
   pageLedger.mergeImageRecoveryRecords('domestic', posterRequests(1, folder), currentAccountScope(), poster);

@@ -159,8 +159,10 @@ export function useImageOrders(
     };
 
   const isBusy = isSubmitting || workflow.busy;
-  // A press ends what the workflow has said, so this has come since. Whoever has just pressed reads of that first.
-  const hasNews = workflow.message !== '' && !isBusy && openPresses === 0 && (workflow.hasFailed || !notice.hasFailed);
+  /** A failure comes first, and of two alike the later one. */
+  const isFirst = workflow.hasFailed === notice.hasFailed ? workflow.place > notice.place : workflow.hasFailed;
+  // Whoever has just pressed reads of that.
+  const hasNews = workflow.message !== '' && !isBusy && openPresses === 0 && isFirst;
   const standing = lastOrders.standing(order);
   const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, lostIds: [] };
   const button = newer ? newerButton(newer) : olderButton;

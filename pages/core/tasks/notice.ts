@@ -21,9 +21,12 @@ interface Said {
   /** Ids of the records that it speaks of. */
   about: readonly string[];
   fields: readonly string[] | 'all';
+  /** Of the sentences of two notices the later one has the higher place. */
+  place: number;
 }
 
-const nothingSaid: Said = { message: '', hasFailed: false, about: [], fields: [] };
+const nothingSaid: Said = { message: '', hasFailed: false, about: [], fields: [], place: 0 };
+let lastPlace = 0;
 
 /** The code of a refusal: the form was changed while its order was being prepared. */
 export const formChanged = 'form_changed';
@@ -72,7 +75,7 @@ export function createNotice<Field extends string = string>(
   /** Gives what takes the sentence back, unless another one has followed. */
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
     const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next } = subject;
-    const sentence = { message, hasFailed, about, fields };
+    const sentence = { message, hasFailed, about, fields, place: ++lastPlace };
     say(sentence, next);
     return () => {
       if (said.getState() === sentence) end();

@@ -57,6 +57,7 @@ export interface ImageWorkflowView {
   hasFailed: boolean;
   about: readonly string[];
   fields: readonly string[] | 'all';
+  place: number;
 }
 
 export const initialWorkflowView: ImageWorkflowView = {
@@ -69,6 +70,7 @@ export const initialWorkflowView: ImageWorkflowView = {
   hasFailed: false,
   about: [],
   fields: [],
+  place: 0,
 };
 
 export interface WorkflowParts extends TaskParts {
