@@ -51,6 +51,20 @@ test('after a restart the rest is sent as it was, into the folder that the page 
   expect(Object.keys(later.view.getState().slots)).toHaveLength(9);
 });
 
+test('once the list of tasks has forgotten a set, only what was left of it counts', async () => {
+  const { page, work } = await brokenSet();
+  page.leave(work);
+  page.tasks.writeGenerationTasks([]);
+  const later = page.open();
+  await page.pass(1);
+  await Promise.all([later.sendUnsent(), page.pass(30)]);
+  const said = () => later.view.getState().message;
+  expect([said(), Object.keys(later.view.getState().slots)]).toEqual(['全部生成完成', ['5', '6', '7', '8', '9']]);
+  // The list has no room for all of them.
+  page.tasks.writeGenerationTasks(page.tasks.loadGenerationTasks().filter(({ id }) => !/-[67]$/.test(id)));
+  expect([said(), page.set().set?.resultImages?.length]).toEqual(['全部生成完成', 5]);
+});
+
 test('a full store and another folder leave the rest unsent, and the page says why', async () => {
   const { page, work, charged } = await brokenSet();
   page.chooseFolder('E:\\新');

@@ -122,7 +122,8 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   function showSetOf(unsent: readonly PendingImageRequest[]): void {
     for (const image of unsent) {
       const { generationBatchId: id } = image;
-      if (!base.storedTask(id)) prepared.set(id, setOfLeftImage(base, image));
+      const left = unsent.filter((other) => other.generationBatchId === id).length;
+      if (!base.storedTask(id)) prepared.set(id, setOfLeftImage(base, image, left));
     }
     if (unsent[0]) view.show(unsent[0].generationBatchId);
   }

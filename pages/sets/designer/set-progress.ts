@@ -50,14 +50,18 @@ export function aggregateSetChildren(
   if (images.length === 0) return {};
   const count = Number(set.outputCount) || images.length;
   const known = slotsOfRecord(set);
-  const places = Array.from({ length: count }, (_, index): Place => {
-    const task = images.find((image) => placeOf(image) === index + 1);
+  const numbers = numbersOf(count, [...images.map(placeOf), ...Object.keys(known).map(Number)]);
+  const places = numbers.map((number): Place => {
+    const task = images.find((image) => placeOf(image) === number);
     if (task) return placeOfImage(task, isSending);
-    const { url, source } = known[index + 1] ?? {};
+    const { url, source } = known[number] ?? {};
     const image = url && source ? { url, source } : undefined;
     return { image, ended: true, waits: false, unsaved: false, cancelled: false, message: '', points: undefined };
   });
-  const found = places.flatMap(({ image }, index) => (image ? [{ ...image, index }] : []));
+  const found = numbers.flatMap((number, place) => {
+    const image = places[place]?.image;
+    return image ? [{ ...image, index: number - 1 }] : [];
+  });
   const isWhole = images.length >= count;
   const points = isWhole ? sumDecimalPoints(places.map((place) => place.points)) : null;
   const changes: Changes = {
@@ -69,6 +73,13 @@ export function aggregateSetChildren(
     ...(points !== null && { chargedPoints: String(Number(points)) }),
   };
   return onlyNew(set, changes);
+}
+
+/** They begin with 1, unless only the rest of the set is known. */
+function numbersOf(count: number, known: readonly number[]): number[] {
+  const numbers = new Set(known.filter((number) => number > 0));
+  for (let number = 1; numbers.size < count; number += 1) numbers.add(number);
+  return [...numbers].sort((one, other) => one - other);
 }
 
 const progressText = (done: number, count: number) => `生成中，已完成 ${done}/${count} 张`;

@@ -72,12 +72,13 @@ const detailsOfSet: readonly string[] = ['模式', '模型', '分辨率', '比�
 
 /**
  * The list drops the record of a set after two days. An image that was left unsent brings it back, or the page would show
- * neither the image nor why it has failed. What else the set had is known until the program ends.
+ * neither the image nor why it has failed. What else the set had is known until the program ends; after that, the set is as
+ * large as what was `left` of it.
  */
-export function setOfLeftImage(base: DesignerBase, image: PendingImageRequest): StoredGenerationTask {
+export function setOfLeftImage(base: DesignerBase, image: PendingImageRequest, left: number): StoredGenerationTask {
   const { generationBatchId: id, storageAccountScope, businessMode, page, workspace, operator, outputDir } = image;
   const details = image.details ?? {};
-  const outputCount = details.结果序号?.split('/')[1] ?? '1';
+  const outputCount = String(left);
   const now = new Date(base.clock.now()).toISOString();
   const known = base.tasks.droppedGenerationTasks().find((task) => task.id === id) ?? {
     ...{ id, generationBatchId: id, storageAccountScope, ownerKey: base.ownerKey, businessMode, page, workspace },
