@@ -36,26 +36,32 @@ test('once what was left has failed after a restart, the seller reads that its p
   expect(repeatWarning(standing(shown))).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
 });
 
-test('what was made while its page was closed is paid for, and no longer said to be under way', () => {
-  vi.stubGlobal('localStorage', memoryStorage());
-  beginAccountScope({ actor_user_id: 7 });
-  const tasks = createTaskStore({ storage: localStorage, now: Date.now, announce: () => undefined });
-  const open = () => createLastingOrders('white:domestic', tasks);
-  const orders = open();
-  const stop = orders.follow();
-  orders.note([{ thing: '杯子', id: 'left' }], 'newer');
-  orders.note([{ thing: '杯子', id: 'other' }], 'older');
-  tasks.upsertGenerationTasks([
-    storedTask({ id: 'left', ...unsent }),
-    storedTask({ id: 'other', status: '生成中', taskId: 't' }),
-  ]);
-  stop();
+test.each([
+  ['under way', '生成中', '上一批仍在生成，再次提交会全部重做并重新扣点'],
+  ['unsaved', '保存失败', '图片已生成，只需重新保存；再次生成会重新扣点'],
+] as const)(
+  'what has ended while its page was closed is paid for, and no longer said to be %s',
+  (_, status, warning) => {
+    vi.stubGlobal('localStorage', memoryStorage());
+    beginAccountScope({ actor_user_id: 7 });
+    const tasks = createTaskStore({ storage: localStorage, now: Date.now, announce: () => undefined });
+    const open = () => createLastingOrders('white:domestic', tasks);
+    const orders = open();
+    const stop = orders.follow();
+    orders.note([{ thing: '杯子', id: 'left' }], 'newer');
+    orders.note([{ thing: '杯子', id: 'other' }], 'older');
+    tasks.upsertGenerationTasks([
+      storedTask({ id: 'left', ...unsent }),
+      storedTask({ id: 'other', status, taskId: 't' }),
+    ]);
+    stop();
 
-  const said = () => {
-    const { standing, isPaidElsewhere } = open();
-    return [repeatWarning(standing({ things: ['杯子'], wishes: 'older' })), isPaidElsewhere([{ id: 'left' }])];
-  };
-  expect(said()).toEqual(['上一批仍在生成，再次提交会全部重做并重新扣点', true]);
-  tasks.writeGenerationTasks([]);
-  expect(said()).toEqual(['', true]);
-});
+    const said = () => {
+      const { standing, isPaidElsewhere } = open();
+      return [repeatWarning(standing({ things: ['杯子'], wishes: 'older' })), isPaidElsewhere([{ id: 'left' }])];
+    };
+    expect(said()).toEqual([warning, true]);
+    tasks.writeGenerationTasks([]);
+    expect(said()).toEqual(['', true]);
+  },
+);

@@ -39,9 +39,9 @@ export function createLastingOrders(
   };
 }
 
-/** What was being made, and has left the list while the page was closed, isn't being made any more. */
+/** What has left the list while the page was closed is neither being made any more nor to be saved. */
 function withoutEnded(kept: KnownOrders, listed: ReadonlySet<string>): KnownOrders {
-  const isOver = (id: string, state: string) => !listed.has(id) && (state === 'running' || state === 'lost');
+  const isOver = (id: string, state: string) => !listed.has(id) && ['running', 'lost', 'unsaved'].includes(state);
   const orderNow = ({ requests, wishes }: KnownOrders[string][number]) => {
     const states = Object.entries(requests).map(([id, state]) => [id, isOver(id, state) ? 'made' : state] as const);
     return { requests: Object.fromEntries(states), wishes };
