@@ -139,17 +139,21 @@ test('once the lost picture is there, only the failure beside it is still told, 
 });
 
 test('what is found after it was given up is no longer said to be a failure that can be ordered anew', async () => {
+  pictures = 2;
   submit = () => Promise.reject(transportError('network_error'));
   await show().click();
-  await expect.poll(() => uploads.length).toBe(1);
-  uploads[0]?.();
+  await expect.poll(() => uploads.length).toBe(2);
+  for (const go of uploads) go();
   const message = page.getByRole('status');
-  await expect.element(message).toHaveTextContent('1 张处理中');
-  patchGenerationTask('order-1', { status: '提交失败', message: '服务端没有收到，可重新生成' });
-  await expect.element(message).toHaveTextContent('服务端没有收到，可重新生成');
+  await expect.element(message).toHaveTextContent('2 张处理中');
+  for (const id of ['order-1', 'order-2'])
+    patchGenerationTask(id, { status: '提交失败', message: '服务端没有收到，可重新生成' });
+  await expect.element(message).toHaveTextContent(/^服务端没有收到，可重新生成$/);
   patchGenerationTask('order-1', { status: '正在恢复连接', taskId: 't1' });
-  await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新');
-  patchGenerationTask('order-1', { status: '已完成' });
+  await expect.element(message).toHaveTextContent('1 张处理中，结果会自动更新，失败 1 张：服务端没有收到');
+  patchGenerationTask('order-2', { status: '正在恢复连接', taskId: 't2' });
+  await expect.element(message).toHaveTextContent(/^2 张处理中，结果会自动更新$/);
+  for (const id of ['order-1', 'order-2']) patchGenerationTask(id, { status: '已完成' });
   await expect.element(message).toBeEmptyDOMElement();
 });
 

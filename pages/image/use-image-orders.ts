@@ -8,7 +8,6 @@ import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import {
   type Ends,
   endsOf,
-  isStillOpen,
   outcomesNow,
   type PressCounts,
   type PressOutcome,
@@ -94,10 +93,9 @@ export function useImageOrders(
       }
       tell(progressText(words, counts, requests.length));
     };
-    /** What is still open is found or given up later. Then the seller goes on reading what has failed. */
+    /** What is still open is found or given up later. Then the seller goes on reading of the others. */
     const tellEnds = (outcomes: readonly PressOutcome[], ends: Ends, taskId = '') => {
-      const open = outcomes.filter(isStillOpen);
-      const tasks = (open.length > 0 ? open : outcomes).map(({ id }) => id);
+      const tasks = outcomes.map(({ id }) => id);
       const next = () => {
         const now = outcomesNow(outcomes);
         const later = endsOf(now);

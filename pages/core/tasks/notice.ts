@@ -11,7 +11,7 @@ export interface NoticeSubject<Field extends string = string> {
   tasks?: readonly string[];
   /** Fields of the form, its photos among them: it ends as soon as one of them changes. */
   fields?: readonly Field[] | 'all';
-  /** Says what is still to be read once it has ended with its records. */
+  /** With this it ends with the first of them. Says what is still to be read then. */
   next?: () => void;
 }
 
@@ -66,7 +66,8 @@ export function createNotice<Field extends string = string>(
     if (open.length === 0) return () => {};
     return store.watchGenerationTasks(() => {
       const now = read();
-      if (!open.every((task) => hasGoneOn(task, now.get(task.id)))) return;
+      const isOver = (task: StoredGenerationTask) => hasGoneOn(task, now.get(task.id));
+      if (!(next ? open.some(isOver) : open.every(isOver))) return;
       end();
       next?.();
     });

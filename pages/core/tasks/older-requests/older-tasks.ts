@@ -133,7 +133,7 @@ export function endsOf(outcomes: readonly PressOutcome[]): Ends | undefined {
 }
 
 /** Still with the service, or perhaps: its record is followed. */
-export const isStillOpen = ({ state, reason }: PressOutcome): boolean => state === 'recover' && !reason;
+const isStillOpen = ({ state, reason }: PressOutcome): boolean => state === 'recover' && !reason;
 
 function failureOf({ state, saved, reason }: PressOutcome): Pick<Ends, 'reason' | 'isUnsaved'> | undefined {
   if (reason) return { reason, isUnsaved: false };
