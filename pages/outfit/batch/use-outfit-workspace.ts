@@ -1,4 +1,3 @@
-import { useEffect } from 'react';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { detectOutfitPoseSignature } from '../poses/detect-pose.ts';
 import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
@@ -7,15 +6,5 @@ import { createOutfitWorkspace } from './outfit-workspace.ts';
 
 const create = (setup: TwoRoadSetup) => createOutfitWorkspace(setup, detectOutfitPoseSignature);
 
-/** What nobody has heard of for long may be ordered once more, and only the time says so. */
-const lookAfterPauseMs = 60_000;
-
-export function useOutfitWorkspace(props: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>) {
-  const outfit = useTwoRoadWork(props, 'outfit_batch', create);
-  const { readTasks } = outfit.work;
-  useEffect(() => {
-    const timer = setInterval(readTasks, lookAfterPauseMs);
-    return () => clearInterval(timer);
-  }, [readTasks]);
-  return outfit;
-}
+export const useOutfitWorkspace = (props: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>) =>
+  useTwoRoadWork(props, 'outfit_batch', create);

@@ -648,6 +648,21 @@ test('with poses taken in turn the seller reads of those that are gone, whatever
   expect([sentIds.length, warningOf(later)]).toEqual([7, '']);
 });
 
+test('with the page open over the weekend, what is gone by then stays known, whatever the seller types before he leaves', async () => {
+  const computer = outfitComputer();
+  const program = startProgram(computer);
+  const first = await openPage(program);
+  await first.arrange([2, 1]);
+  await first.generate();
+  await first.passMinutes(1);
+  await computer.pass(2 * day);
+  await first.passMinutes(2);
+  for (const prompt of ['影棚', '自然光']) first.changeSettings({ prompt });
+  first.stop();
+  program.end();
+  expect(warningOf(await openPage(startProgram(computer)))).toBe(remade);
+});
+
 test('of several that failed one is ordered alone: until the seller has it, he reads what another press would do', async () => {
   const page = await openPage();
   const { answers, reply, sent } = page.computer;

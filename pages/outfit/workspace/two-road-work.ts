@@ -22,6 +22,9 @@ interface Words {
   foreignTask: string;
 }
 
+/** What nobody has heard of for long may be ordered once more, and the list drops what is old: only the time says so. */
+const lookAfterPauseMs = 60_000;
+
 /** With what its files are called by, where that is another name than before. */
 type LeftRequest = Pick<StoredGenerationTask, 'id'> & Partial<Pick<StoredGenerationTask, 'title' | 'details'>>;
 
@@ -94,6 +97,11 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     const stored = pageTasks(page, businessMode, marked);
     view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
     noteTasks();
+  }
+
+  async function lookAfter(): Promise<void> {
+    const begun = epoch;
+    for (; epoch === begun; await parts.clock.pause(lookAfterPauseMs)) readTasks();
   }
 
   /** No change by the seller: an order that is being prepared goes on, and a full store locks nothing. */
@@ -278,7 +286,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       isAlive = true;
       newer.start();
       older.start();
-      readTasks();
+      void lookAfter();
       void loadWorkspaceDraft();
     },
     stop(): void {
