@@ -13,7 +13,7 @@ import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts'
 import { inVainSince, isInVain, isMadeGood, mustStay } from '../../core/tasks/store/task-records.ts';
 import { withMadeGoodPictures } from '../workspace/made-good-pictures.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
-import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
+import { poseEntryKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
@@ -38,8 +38,9 @@ const requestsOf = (orders: readonly LastOrder[]) => orders.flatMap(({ requests 
 /** A picture is the model in a piece of clothing; each piece has its own numbers. */
 const pictureOf = (modelId = '', garmentId = '', number = '') => JSON.stringify([modelId, garmentId, number]);
 
-/** The same by its pose, in few characters. */
-const posedPicture = (modelId = '', garmentId = '', pose = '') => digest(JSON.stringify([modelId, garmentId, pose]));
+/** The same by its pose, in few characters. Each comes once more when all have come. */
+const posedPicture = ({ model, pool }: PoseForm, garmentId = '', pose = '', number = 1) =>
+  digest(JSON.stringify([model?.assetId, garmentId, pose, Math.ceil(number / pool.length)]));
 
 /** What stands around the words is neither seen nor sent. */
 const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, words = prompt.trim()): string =>
@@ -51,6 +52,13 @@ const earlierWishesOf = (settings: PoseGenerationSettings): string => wishesOf(s
 /** The first pictures of a piece. */
 const firstPictures = ({ model }: PoseForm, garmentId: string, count: number): string[] =>
   Array.from({ length: count }, (_, place) => pictureOf(model?.assetId, garmentId, `${place + 1}`));
+
+/** The same by their poses, where these are taken in turn. */
+const firstPosed = (form: PoseForm, garmentId: string, count: number): string[] =>
+  Array.from({ length: count }, (_, place) => {
+    const pose = form.pool[place % form.pool.length];
+    return posedPicture(form, garmentId, pose && poseEntryKey(pose), place + 1);
+  });
 
 function shownOrder(form: PoseForm, picturesOf = firstPictures): ShownOrder {
   const { garments, quantities, settings } = form;
@@ -93,15 +101,15 @@ export function withOrdered(form: PoseForm, requests: readonly StoredGenerationT
     wishes,
   );
   const pictures = orders.known.getState();
+  const poses = new Map(Object.entries(form.orderedPoses));
+  for (const { id, details } of requests) {
+    const { poseGarmentAssetId, poseGenerationPoseKey, poseGarmentOutputNumber } = details ?? {};
+    // What was left and is sent now is the newest.
+    poses.delete(id);
+    poses.set(id, posedPicture(form, poseGarmentAssetId, poseGenerationPoseKey, Number(poseGarmentOutputNumber)));
+  }
   const ids = new Set(requestsOf(Object.values(pictures).flat()).map(([id]) => id));
-  const poses = requests.map(({ id, details }) => {
-    const { poseModelAssetId, poseGarmentAssetId, poseGenerationPoseKey } = details ?? {};
-    return [id, posedPicture(poseModelAssetId, poseGarmentAssetId, poseGenerationPoseKey)] as const;
-  });
-  const orderedPoses = Object.fromEntries(
-    [...Object.entries(form.orderedPoses), ...poses].filter(([id]) => ids.has(id)),
-  );
-  return { ...form, orders: pictures, orderedPoses };
+  return { ...form, orders: pictures, orderedPoses: Object.fromEntries([...poses].filter(([id]) => ids.has(id))) };
 }
 
 /** What was left and is sent now comes after what was ordered of the same pictures meanwhile. */
@@ -205,38 +213,50 @@ function withMakerInPlace(orders: KnownOrders, failure: string, maker: string, i
 }
 
 /** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
-export function remadeWithRest({ orders }: PoseForm, left: PendingOfBoth): string {
+export function remadeWithRest(form: PoseForm, left: PendingOfBoth): string {
+  const { orders, orderedPoses, settings } = form;
   const known = new Map(requestsOf(Object.values(orders).flat()));
-  const isRemade = left.some(({ id }) => !known.has(id)) || ordersOf(orders).isPaidElsewhere(left);
+  const made = settings.mode === 'sequence' ? madePoses(form) : undefined;
+  const isRemade =
+    left.some(({ id }) => !known.has(id) || made?.has(orderedPoses[id] ?? '')) ||
+    ordersOf(orders).isPaidElsewhere(left);
   return isRemade ? someMadeText : '';
 }
 
 /** What the next press would make and charge again. */
 export function remadePictures(form: PoseForm): string {
   const orders = ordersOf(form.orders);
-  const standing = orders.standing(shownOrder(form));
+  const shown = shownOrder(form);
+  const standing = orders.standing(shown);
   if (form.settings.mode === 'sequence') {
-    // Drafts of earlier versions know the numbers alone.
-    const gone = Object.keys(form.orderedPoses).length > 0 ? 0 : standing.gone;
+    // Of what earlier versions have ordered the number alone is known.
+    const isPosed = (thing: string) =>
+      Object.keys(orders.lastOf(thing, shown.wishes)?.requests ?? {}).some((id) => id in form.orderedPoses);
+    const { gone } = orders.standing({ ...shown, things: shown.things.filter((thing) => !isPosed(thing)) });
     const warning = repeatWarning({ ...standing, gone }, '再次生成会重做并重新扣点，请只保留失败的服装和姿势');
-    return warning || (isPoseGone(form) ? someMadeText : '');
+    const made = madePoses(form);
+    const isGone = shownOrder(form, firstPosed).things.some((thing) => made.get(thing) === 'gone');
+    return warning || (isGone ? someMadeText : '');
   }
   // Asked with every letter that is typed.
   const gone = standing.gone && orders.standing(missingFirst(form, orders)).gone;
   return repeatWarning({ ...standing, gone }, '再次生成会重做并重新扣点，请只保留失败的服装和张数');
 }
 
-/** Poses that are taken in turn get other numbers when the seller takes some away. The last picture in each pose counts. */
-function isPoseGone({ model, garments, quantities, pool, settings, orders, orderedPoses }: PoseForm): boolean {
+/**
+ * What the last request for each picture in its pose has made, or may. Poses that are taken in turn get other numbers when the
+ * seller takes some away.
+ */
+function madePoses({ settings, orders, orderedPoses }: PoseForm): ReadonlyMap<string, string> {
   const wishes = wishesOf(settings);
   const alike = Object.values(orders).flatMap((own) => own.filter((order) => order.wishes === wishes));
   const made = new Map(requestsOf(alike).filter(([, state]) => !['unlisted', 'unsent', 'failed'].includes(state)));
-  const last = new Map(
-    Object.entries(orderedPoses).flatMap(([id, pose]) => (made.has(id) ? [[pose, made.get(id)] as const] : [])),
+  return new Map(
+    Object.entries(orderedPoses).flatMap(([id, pose]) => {
+      const state = made.get(id);
+      return state ? [[pose, state] as const] : [];
+    }),
   );
-  const isGone = (garment: string, pose: PoseEntry) =>
-    last.get(posedPicture(model?.assetId, garment, poseEntryKey(pose))) === 'gone';
-  return garments.some(({ id, assetId }) => pool.slice(0, quantities[id] ?? 0).some((pose) => isGone(assetId, pose)));
 }
 
 /** Whoever orders as many as have failed makes these, whatever their numbers, and nothing again that is gone. */

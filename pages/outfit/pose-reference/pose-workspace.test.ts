@@ -663,6 +663,72 @@ test('with the page open over the weekend, what is gone by then stays known, wha
   expect(warningOf(await openPage(startProgram(computer)))).toBe(remade);
 });
 
+test('of what an earlier version has ordered, with poses taken in turn, the seller reads also after another press', async () => {
+  const computer = outfitComputer();
+  const { storage, pass } = computer;
+  const first = await openPage(computer);
+  await first.arrange([2, 2], { mode: 'sequence' });
+  await first.generate();
+  await first.passMinutes(1);
+  first.stop();
+  const { orderedPoses: _, ...earlier } = JSON.parse(storage.getItem(draftKey) ?? '');
+  storage.setItem(draftKey, JSON.stringify(earlier));
+
+  const later = await openPage(startProgram(computer));
+  await pass(2 * day);
+  later.setGarmentCount('衣服1', 0);
+  expect(warningOf(later)).toBe(remade);
+  await later.generate();
+  await later.passMinutes(1);
+  expect(warningOf(later)).toBe('');
+  later.setGarmentCount('衣服1', 2);
+  expect(warningOf(later)).toBe(remade);
+});
+
+test('of poses that a press has left one is ordered alone: the seller reads that the rest makes it again, and later that this is gone', async () => {
+  const computer = outfitComputer();
+  const { answers, sent } = computer;
+  const program = startProgram(computer);
+  const { tasks } = program;
+  const first = await openPage(program);
+  const { submitOlder } = answers;
+  answers.submitOlder = (id) => {
+    first.stop();
+    return submitOlder(id);
+  };
+  const last = { templateId: 'e', name: 'e' };
+  await first.arrange([10], { model: 'image_gpt', mode: 'sequence' });
+  first.setPosePool([...poses, last]);
+  await first.generate();
+  expect(sent.length).toBeLessThan(5);
+  answers.submitOlder = submitOlder;
+
+  const page = await openPage(program);
+  await page.passMinutes(1);
+  const warning = () => submitButton(page.form(), page.readPending()).warning;
+  const arrange = (count: number, ...wanted: typeof poses) => {
+    page.setPosePool(wanted);
+    page.setGarmentCount('衣服0', count);
+  };
+  // Each pose was wanted twice, and some are there once.
+  expect(warning()).toBe('');
+  arrange(1, last);
+  await page.generate();
+  await page.passMinutes(1);
+  const alone = sent.at(-1)?.client_request_id;
+  arrange(10, ...poses, last);
+  expect(warning()).toBe(remade);
+  await page.generate();
+  await page.passMinutes(1);
+  expect(sent).toHaveLength(11);
+
+  tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => id !== alone));
+  await program.fillList();
+  page.readTasks();
+  arrange(1, last);
+  expect(warning()).toBe(remade);
+});
+
 test('of several that failed one is ordered alone: until the seller has it, he reads what another press would do', async () => {
   const page = await openPage();
   const { answers, reply, sent } = page.computer;

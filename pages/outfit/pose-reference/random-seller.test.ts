@@ -41,7 +41,13 @@ async function sell(seed: number): Promise<number> {
   const wishesOf = new Map<string, string>();
   const numberedOf = (request: StoredGenerationTask) =>
     `${pictureOf(request)} ${request.details?.poseGarmentOutputNumber}`;
-  const posedOf = (request: StoredGenerationTask) => `${pictureOf(request)} ${request.details?.poseTemplateId}`;
+  /** Each pose comes once more when all have come. */
+  const roundOf = (number: number, { pool }: Pick<PoseForm, 'pool'>) => Math.ceil(number / pool.length);
+  const posedOf = (request: StoredGenerationTask) => {
+    const { poseTemplateId, poseGarmentOutputNumber } = request.details ?? {};
+    const { form } = shop.ordered.get(request.id) as Order<PoseForm>;
+    return `${pictureOf(request)} ${poseTemplateId} ${roundOf(Number(poseGarmentOutputNumber), form)}`;
+  };
   const statusOf = ({ id }: StoredGenerationTask) =>
     page()
       .readPending()
@@ -90,7 +96,10 @@ async function sell(seed: number): Promise<number> {
     const gone = shop.goneIds();
     /** Taken in turn, a pose may have had another number. */
     const posed = garments.flatMap(({ assetId, id }) =>
-      pool.slice(0, quantities[id] ?? 0).map((pose) => `${model.assetId} ${assetId} ${pose.templateId}`),
+      Array.from({ length: quantities[id] ?? 0 }, (_, place) => {
+        const pose = pool[place % pool.length]?.templateId;
+        return `${model.assetId} ${assetId} ${pose} ${roundOf(place + 1, { pool })}`;
+      }),
     );
     const lastPosed = posed.flatMap((one) => alike.findLast(({ request }) => posedOf(request) === one)?.request ?? []);
     const isGone = (settings.mode === 'sequence' ? lastPosed : there).some(({ id }) => gone.has(id));
@@ -106,7 +115,8 @@ async function sell(seed: number): Promise<number> {
     // Whoever has all of it wants it once more.
     const isPlain = (there.length === 0 && !isGone) || isWhole;
     if (paid.length > 0 && label.startsWith('开始')) expect(isPlain || warning !== '', story.join('\n')).toBe(true);
-    const remade = paid.filter((request) => alike.some((made) => numberedOf(made.request) === numberedOf(request)));
+    const isSame = settings.mode === 'sequence' ? [numberedOf, posedOf] : [numberedOf];
+    const remade = paid.filter((one) => alike.some(({ request }) => isSame.some((of) => of(request) === of(one))));
     if (label.startsWith('继续')) expect(remade.length === 0 || warning !== '', story.join('\n')).toBe(true);
     const batch = charged.filter(({ request }) => request.generationBatchId === paid[0]?.generationBatchId);
     const pictures = batch.map(({ request }) => numberedOf(request));
