@@ -38,6 +38,15 @@ async function openPage(computer = outfitComputer()) {
       workspace.changeSettings({ prompt: '自然光', ...settings });
     },
     generate: () => computer.passWhile(workspace.generate()),
+    /** The program ends while a press leaves. */
+    stopWithNextRequest(): void {
+      const { submit, submitOlder } = computer.answers;
+      const endingWith = (answer: typeof submit) => (id: string) => {
+        workspace.stop();
+        return answer(id);
+      };
+      Object.assign(computer.answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    },
     async passMinutes(minutes: number) {
       for (let second = 0; second < minutes * 60; second += 3) await computer.pass(3_000);
     },
@@ -224,11 +233,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     const { answers, sent, sentIds, saved } = computer;
     const charges = () => sent.length + sentIds.length;
     const { submit, submitOlder } = answers;
-    const endingWith = (answer: typeof submit) => (id: string) => {
-      first.stop();
-      return answer(id);
-    };
-    Object.assign(answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    first.stopWithNextRequest();
     await first.arrange([10], { model });
     await first.generate();
     const before = charges();
@@ -268,11 +273,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     const { computer, ...first } = await openPage();
     const { answers, sent, sentIds } = computer;
     const { submit, submitOlder } = answers;
-    const endingWith = (answer: typeof submit) => (id: string) => {
-      first.stop();
-      return answer(id);
-    };
-    Object.assign(answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    first.stopWithNextRequest();
     await first.arrange([10, 1], { model });
     await first.generate();
     const rest = 11 - sent.length - sentIds.length;
@@ -756,14 +757,9 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   async (model) => {
     const computer = outfitComputer();
     const { answers, sent, sentIds, pass } = computer;
-    const { submit, submitOlder } = answers;
     const program = startProgram(computer);
     const first = await openPage(program);
-    const endingWith = (answer: typeof submit) => (id: string) => {
-      first.stop();
-      return answer(id);
-    };
-    Object.assign(answers, { submit: endingWith(submit), submitOlder: endingWith(submitOlder) });
+    first.stopWithNextRequest();
     await first.arrange([10], { model });
     await first.generate();
     const left = 10 - sent.length - sentIds.length;
