@@ -79,6 +79,24 @@ test.each([
   ]);
 });
 
+test('a request refused after the seller has signed in anew leaves no card, and no warning before the same order', async () => {
+  let refuse = (_error: unknown) => {};
+  const journal = createToolJournal(memoryStorage(), 'journal');
+  const listJobs = async () => ({ items: [] });
+  const earlier = workWith(listJobs, { journal, submitVideoTool: () => new Promise((_, reject) => (refuse = reject)) });
+  earlier.view.setState({ preparation });
+  const submission = earlier.submit('erase_standard', 'source');
+  await expect.poll(() => journal.read().length).toBe(1);
+  const { view, refresh, follow, warningBefore } = workWith(listJobs, { journal });
+  view.setState({ preparation });
+  await refresh();
+  expect(view.getState().cards).toHaveLength(1);
+  refuse(new ApiRequestError(402, {}, '点数不足'));
+  await submission;
+  await follow();
+  expect([view.getState().cards, warningBefore('erase_standard', 'source')]).toEqual([[], '']);
+});
+
 test.each([
   ['视频上传失败，请检查网络后重试', new File(['abc'], '镜头 1.mp4')],
   ['文件已被移动或修改，请重新选择：镜头 1.mp4', movedFile('镜头 1.mp4')],

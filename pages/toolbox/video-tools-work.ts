@@ -232,6 +232,9 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     try {
       const { items, next_cursor: nextCursor } = parseVideoToolHistory(await apiClient.listVideoToolJobs(before));
       noteJobs(items);
+      // The press of an earlier sign-in may have been refused since.
+      const open = journal.read().map(({ id }) => id);
+      show({ cards: state().cards.filter(({ id, requestId }) => id !== requestId || open.includes(id)) });
       for (const [request, error] of asked) {
         contested.delete(request);
         if (!items.some(({ requestId }) => requestId === request.id)) refused(request, error);
