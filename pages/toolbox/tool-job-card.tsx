@@ -24,9 +24,9 @@ export function ToolJobCard({ job }: { job: VideoToolJob }) {
   const isPending = videoToolJobPending(job);
   const hasFailed = status === 'failed';
   const [openFilm, setOpenFilm] = useState('');
-  const { saving, outcome, save } = useSave(job);
   const outputs = videoToolOutputs(job);
   const label = tabOf(tool)?.label ?? '视频处理';
+  const { saving, outcome, save } = useSave(job, label);
   const title = metadata.fileName || label;
   const submittedAt = serverTimeMs(job.createdAt);
   const [film] = outputs.filter(({ kind }) => kind === 'video');
@@ -90,9 +90,9 @@ export function ToolJobCard({ job }: { job: VideoToolJob }) {
   );
 }
 
-const soundLabels: Record<string, string> = { voice: '人声', background: '背景声' };
+const outputLabels: Record<string, string> = { video: '处理后视频', voice: '人声', background: '背景声' };
 
-const nameOf = ({ kind, label }: VideoToolOutput) => label || soundLabels[kind];
+const nameOf = ({ kind, label }: VideoToolOutput) => label || outputLabels[kind];
 
 const timeText = (time: number) =>
   new Date(time).toLocaleString('zh-CN', {
@@ -101,7 +101,7 @@ const timeText = (time: number) =>
   });
 
 /** The host asks where to, and fetches the file. */
-function useSave({ tool, createdAt }: VideoToolJob) {
+function useSave({ createdAt }: VideoToolJob, label: string) {
   const [saving, setSaving] = useState('');
   const [outcome, setOutcome] = useState<string>();
 
@@ -114,7 +114,7 @@ function useSave({ tool, createdAt }: VideoToolJob) {
       const bridge = desktopBridge();
       refuseUnless(bridge?.saveVideoToolResult !== undefined, '当前环境无法保存文件');
       const extension = kind === 'video' ? 'mp4' : 'mp3';
-      const fileName = `${tabOf(tool)?.label}-${nameOf(output)}-${serverTimeMs(createdAt)}.${extension}`;
+      const fileName = `${label}-${nameOf(output)}-${serverTimeMs(createdAt)}.${extension}`;
       const { ok, canceled, error } = await bridge.saveVideoToolResult({ url, kind, fileName });
       // A card of two sounds names the one.
       if (!canceled) setOutcome(ok ? `${kind === 'video' ? '' : nameOf(output)}已保存` : error);

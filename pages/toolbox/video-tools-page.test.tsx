@@ -110,3 +110,16 @@ test('a card of two sounds says which of them was saved', async () => {
   await expect.element(page.getByText('人声已保存')).toBeVisible();
   vi.unstubAllGlobals();
 });
+
+test.each([
+  ['enhance_fast', '视频高清-处理后视频-0.mp4'],
+  ['another', '视频处理-处理后视频-0.mp4'],
+])('a film of %s that the service gives no name is saved as %s', async (tool, name) => {
+  const saveVideoToolResult = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal('pelorin', { saveVideoToolResult });
+  const outputs = [{ kind: 'video', url: 'https://media.example/1.mp4' }];
+  render(<ToolJobCard job={parseVideoToolJob({ job_id: 'j1', tool, status: 'succeeded', outputs })} />);
+  await page.getByRole('button', { name: '保存视频' }).click();
+  expect(saveVideoToolResult).toHaveBeenCalledWith(expect.objectContaining({ fileName: name }));
+  vi.unstubAllGlobals();
+});
