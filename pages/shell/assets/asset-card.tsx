@@ -19,7 +19,8 @@ export const AssetCard = memo(function AssetCard({ asset, onRemove }: AssetCardP
   const open = () => openLibraryAsset(asset);
   return (
     <Card
-      picture={<AssetPicture asset={asset} onOpen={open} />}
+      // Importing a file anew brings its picture back, under the same address.
+      picture={<AssetPicture key={asset.lastUsedAt} asset={asset} onOpen={open} />}
       title={name}
       actions={
         <>
