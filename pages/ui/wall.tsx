@@ -20,7 +20,7 @@ type CardProps = {
   /** A `Progress` on the lower edge of the picture. */
   progress?: ReactNode;
   title: string;
-  /** The same for all cards of what can be ordered once more. */
+  /** A card that moves under the resting hand takes its press only if this is the same: what is ordered once more, say. */
   thing?: string | undefined;
   /** The title begins with what tells the card from others, so its end may go. */
   cutEnd?: boolean;

@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from '../../ui/render.fixture.ts';
-import { doubleClickOnto, pressElsewhere } from '../../ui/second-click.fixture.ts';
+import { doubleClickOnto } from '../../ui/second-click.fixture.ts';
 import { CanvasListPage } from './canvas-list.tsx';
 import { useCanvasList } from './use-canvas-list.ts';
 
@@ -19,6 +19,11 @@ const client = {
 
 const onOpen = vi.fn();
 
+beforeEach(() => {
+  isOnline = false;
+  vi.clearAllMocks();
+});
+
 function List() {
   return <CanvasListPage title="创作画布" list={useCanvasList(client)} onOpen={onOpen} />;
 }
@@ -32,24 +37,32 @@ test('canvases that could not be read are asked for again, and odd ones stand be
   await expect.element(page.getByRole('button', { name: '打开画布：未命名画布' })).toBeVisible();
 });
 
-test('the second click on 删除 does nothing to the canvas that has moved under the resting hand', async () => {
+test('each press of a resting hand deletes a canvas, but not the second click of a double one', async () => {
   isOnline = true;
   render(<List />);
   const remove = page.getByRole('button', { name: '删除' });
   await expect.poll(() => remove.elements().length).toBe(2);
-  /** The buttons of a card come to a hand that has rested there. */
-  async function press(): Promise<void> {
+  doubleClickOnto(remove.first().element());
+  doubleClickOnto(page.getByRole('button', { name: '打开画布：春季上新' }).element());
+  expect([client.deleteCanvas, onOpen].flatMap(({ mock }) => mock.calls)).toEqual([]);
+  for (const left of [1, 0]) {
+    await new Promise((later) => setTimeout(later, 600)); // or it would be the second click
+    // The buttons of a card come to a hand that has rested there.
     await remove.first().hover();
     await remove.first().click();
+    await expect.poll(() => remove.elements().length).toBe(left);
   }
-  await press();
-  await expect.poll(() => remove.elements().length).toBe(1);
-  await press();
-  expect(client.deleteCanvas.mock.calls).toEqual([['2']]);
-  doubleClickOnto(page.getByRole('button', { name: '打开画布：春季上新' }).element());
-  expect(onOpen).not.toHaveBeenCalled();
+  expect(client.deleteCanvas.mock.calls).toEqual([['2'], ['1']]);
+});
+
+test('a press in passing opens the canvas', async () => {
+  isOnline = true;
+  render(<List />);
+  const remove = page.getByRole('button', { name: '删除' }).first();
   await userEvent.hover(page.getByRole('heading', { name: '我的创作' }));
-  pressElsewhere();
-  await press();
-  await expect.element(remove).not.toBeInTheDocument();
+  // However slow this machine is, the pointer hasn't rested there yet.
+  (remove.element().parentElement as HTMLElement).style.transitionDelay = '600s';
+  await remove.click({ force: true });
+  await expect.poll(() => onOpen.mock.calls.length).toBe(1);
+  expect(client.deleteCanvas).not.toHaveBeenCalled();
 });
