@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
@@ -103,6 +103,8 @@ test('what both buttons would make again is said once', async () => {
 });
 
 test('a feedback button shows the outcome for a moment and runs its action once', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   let finish = (_text: string) => {};
   const action = vi.fn(() => new Promise<string>((resolve) => (finish = resolve)));
   show(
@@ -116,11 +118,10 @@ test('a feedback button shows the outcome for a moment and runs its action once'
   expect(action).toHaveBeenCalledOnce();
   finish('已取消');
   await expect.element(page.getByText('已取消')).toBeVisible();
-  await expect.element(page.getByText('删除')).toBeVisible();
+  await expect.poll(() => vi.runAllTimers() && page.getByText('删除').query()).toBeVisible();
 
-  const hasFailed = expect.element(page.getByText('网络连接失败，请检查网络后重试')).toBeVisible();
   await page.getByText('同步').click();
-  await hasFailed;
+  await expect.element(page.getByText('网络连接失败，请检查网络后重试')).toBeVisible();
 });
 
 test('a picked file is shown, and its address ends with it', async () => {

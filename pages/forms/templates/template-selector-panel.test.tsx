@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { Layer } from '../../ui/index.ts';
@@ -54,9 +54,11 @@ test('the form in use becomes a template, which fills it again', async () => {
   await page.getByText('取消').click();
 
   await prompt.fill('白底棚拍');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   await save('棚拍');
   await expect.element(page.getByText('已保存：棚拍，云端稍后同步')).toBeVisible();
-  await expect.poll(() => document.querySelector('[role=dialog]')).toBeNull();
+  await expect.poll(() => vi.runAllTimers() && document.querySelector('[role=dialog]')).toBeNull();
   const [template] = loadSavedTemplates();
   expect(template).toMatchObject({
     payload: { prompt_主图综合提示词: '白底棚拍' },
