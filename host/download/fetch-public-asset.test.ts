@@ -86,15 +86,16 @@ test('ends with its deadline and with its cancellation', async () => {
 });
 
 test('with a limit for silence, what goes on coming arrives, and what stands still is given up', async () => {
+  const stallMs = 4_000; // a busy machine lets this process stand still for a second
   const { address, lookup } = await serve((request, reply) => {
     if (request.url === '/silent') return;
     reply.write('a');
     if (request.url === '/half') return;
     const more = setInterval(() => reply.write('a'), 100);
-    setTimeout(() => reply.end(), 1_500);
+    setTimeout(() => reply.end(), stallMs + 1_000);
     reply.on('finish', () => clearInterval(more));
   });
-  const get = (path: string) => fetchPublicHttpAsset(address(path), { lookup, stallMs: 800 });
+  const get = (path: string) => fetchPublicHttpAsset(address(path), { lookup, stallMs });
   const [whole, ...others] = await Promise.allSettled([get('/slow'), get('/half'), get('/silent')]);
   expect(whole).toMatchObject({ status: 'fulfilled' });
   const timeout = { reason: { code: 'download_timeout' } };
