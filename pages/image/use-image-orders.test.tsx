@@ -5,6 +5,7 @@ import { beginAccountScope, currentAccountScope } from '../core/base/account-sco
 import type { Fields } from '../core/base/read-first.ts';
 import { Refusal } from '../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
+import { pageClock } from '../core/tasks/clock.ts';
 import { imageService, lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { pageLedger } from '../core/tasks/image-requests/ledger.ts';
 import type { PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
@@ -12,7 +13,7 @@ import { posterRequests } from '../core/tasks/image-requests/poster-requests.fix
 import { formChanged } from '../core/tasks/notice.ts';
 import { newOlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { rememberOutputDir } from '../core/tasks/output-folders.ts';
-import { noFolder, savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
+import { noDownload, noFolder, savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../core/tasks/store/task-store.ts';
 import { render } from '../ui/render.fixture.ts';
 import { OrderDock } from './order-parts.tsx';
@@ -42,7 +43,10 @@ beforeEach(() => {
   submit = ({ id }) => ({ task_id: id });
   readPhotos = async () => [];
   newer = imageService();
-  return () => vi.unstubAllGlobals();
+  return () => {
+    vi.unstubAllGlobals();
+    vi.restoreAllMocks();
+  };
 });
 
 /** Its first button orders pictures, one unless the test wants more. The test says when their photos are uploaded. */
@@ -205,6 +209,40 @@ test('why the last press has failed is read, also when a picture of the 3.5 mode
   await expect.poll(() => loadGenerationTasks().map(({ status }) => status)).toContain('生成失败');
   uploads[0]?.();
   await expect.element(page.getByRole('status')).toHaveTextContent('点数不足');
+});
+
+test.each([
+  ['nobody knows of', '暂未查到原请求'],
+  ['can’t be fetched', noDownload],
+])('what is said again and again of an older picture that %s is no news after a press', async (_, text) => {
+  // The pauses before it is tried again are short here.
+  vi.spyOn(pageClock, 'pause').mockImplementation((ms) => new Promise((go) => setTimeout(go, Math.min(ms, 20))));
+  host = savingHost((image) => (image.endsWith('/1.png') ? '' : noDownload));
+  vi.stubGlobal('pelorin', host);
+  const left = { generationSubmissionState: 'unknown', status: '等待恢复' } as const;
+  const requests = posterRequests(2, folder).map((request) => ({ ...request, ...left }));
+  pageLedger.mergeImageRecoveryRecords('domestic', requests, currentAccountScope(), poster);
+  const tried = vi.fn((id: string) => lookupAnswer(id, text === noDownload ? 'accepted' : 'not_found'));
+  newer.answers.lookup = tried;
+  newer.answers.query = (id) => {
+    tried(id);
+    return taskReply(id, 'completed');
+  };
+  const triedAgain = async () => {
+    tried.mockClear();
+    await expect.poll(() => tried.mock.calls.length).toBeGreaterThan(9);
+  };
+  isDrawn = true;
+  const button = show();
+  const message = page.getByRole('status');
+  await triedAgain();
+  await expect.element(message).toHaveTextContent(text);
+  await button.click();
+  await expect.poll(() => uploads.length).toBe(1);
+  uploads[0]?.();
+  await expect.element(message).toHaveTextContent('白底图已自动保存到输出目录');
+  await triedAgain();
+  await expect.element(message).toHaveTextContent('白底图已自动保存到输出目录');
 });
 
 test('before finished pictures are paid for once more with those that failed, the page says so', async () => {

@@ -89,10 +89,14 @@ export function createNotice<Field extends string = string>(
 
     /** What was said before is over. Gives this press its voice, which is heard until the next press. */
     press(): typeof tell {
-      const press = ++lastPress;
+      const press = ++lastPlace;
+      lastPress = press;
       end();
       return (...sentence) => (press === lastPress ? tell(...sentence) : () => {});
     },
+
+    /** What has a lower place was said before. */
+    placeOfPress: () => lastPress,
 
     /** Gets the form whenever it may have changed. */
     follow(form: Readonly<Record<Field, unknown>>): void {

@@ -135,6 +135,23 @@ test('a picture is sent for, saved and remembered', async () => {
   expect(page.saved).toMatchObject([{ outputDir: '/out', onlyOnce: true }]);
 });
 
+test('the same said of lost requests is news as the answer to a press', async () => {
+  page.service.answers.submit = () => Promise.reject(transportError('network_error'));
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  await page.press(2);
+  const placeAfter = async (ms: number) => {
+    await page.pass(ms);
+    await page.pass(0);
+    expect(page.view().message).toBe('暂未查到原请求，稍后自动查询；不会重复提交');
+    return page.view().place;
+  };
+  const first = await placeAfter(3_000);
+  expect(await placeAfter(6_000)).toBe(first);
+  for (const task of page.tasks.loadGenerationTasks()) page.selectTask(task);
+  await page.saveSelected();
+  expect(await placeAfter(0)).toBeGreaterThan(first);
+});
+
 test('what could not be saved is saved later, without generating it again', async () => {
   page.answers.save = () => '磁盘空间不足';
   await page.press();

@@ -111,6 +111,8 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     isWanted: () => isAlive,
     deliver: delivery.deliver,
   });
+  /** By request and sentence: its place when it was news. */
+  const places = new Map<string, number>();
   const tasks = {
     loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
     upsertGenerationTasks: delivery.upsertGenerationTasks,
@@ -123,6 +125,16 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     if (!isAlive) return;
     view = { ...view, ...changes };
     for (const notify of listeners) notify();
+  }
+
+  /** The same is told of a request again and again. It is news once for each folder, and as the answer to a press. */
+  function showSaid(now: ReturnType<typeof said.getState>): void {
+    const [id] = now.about;
+    const outputDir = view.pending.find((request) => request.id === id)?.outputDir;
+    const sentence = JSON.stringify([id, outputDir, now.message]);
+    const place = (id && !view.busy && places.get(sentence)) || now.place;
+    places.set(sentence, place);
+    show({ ...now, place });
   }
 
   function isCurrent(): boolean {
@@ -216,7 +228,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     begin(): void {
       isAlive = true;
       show(initialWorkflowView);
-      stopListening = said.subscribe(show);
+      stopListening = said.subscribe(showSaid);
       stopWatchingCards = parts.tasks.watchClosedTasks(giveUpUnsent);
     },
     end(): void {
