@@ -482,6 +482,66 @@ test.each<[string, Fault]>([
   expect(agent.view.getState().error).toBe('消息可能未送达，已放回输入框');
 });
 
+describe('what is said of a message that came back', () => {
+  const cameBack = '消息可能未送达，已放回输入框';
+  const shown = ({ box, view }: AgentRuntime) => [box.store.getState().text, view.getState().error];
+
+  /** A message is lost in the first of two conversations. */
+  async function lose(...faults: Fault[]) {
+    const agent = await computer.start();
+    await isReady(agent);
+    const { activeId: first } = agent.view.getState();
+    await agent.create();
+    const { activeId: other } = agent.view.getState();
+    agent.setActiveId(first);
+    for (const fault of [{ path: '/messages', kind: 'drop-request' } as const, ...faults]) service.faults.order(fault);
+    return { agent, first, other, sent: say(agent, '做一张图') };
+  }
+
+  test.each([
+    ['after it came back', true],
+    ['while it was on its way', false],
+  ])('shows in its own conversation only, also to who opens another one %s', async (_when, isBack) => {
+    const { agent, first, other, sent } = await lose();
+    if (isBack) await sent;
+    agent.setActiveId(other);
+    expect(await sent).toBe(false);
+    expect(shown(agent)).toEqual(['', '']);
+    expect(await say(agent, '你好')).toBe(true);
+    await agent.create();
+    expect(shown(agent)).toEqual(['', '']);
+    agent.setActiveId(first);
+    expect(shown(agent)).toEqual(['做一张图', cameBack]);
+    // Above an empty box it would speak of nothing.
+    agent.box.write('');
+    agent.setActiveId(other);
+    agent.setActiveId(first);
+    expect(shown(agent)).toEqual(['', '']);
+  });
+
+  test('shows once the line is there, if that was cut', async () => {
+    const { agent, sent } = await lose({ path: '/conversations/', method: 'GET', kind: 'drop-request', times: 50 });
+    await sent;
+    expect(shown(agent)).toEqual(['做一张图', '服务器连接失败，请稍后重试']);
+    service.faults.clear();
+    await agent.recover();
+    expect(shown(agent)).toEqual(['做一张图', cameBack]);
+  });
+
+  test('leaves the other conversations alone when its own was deleted', async () => {
+    const { agent, first, other, sent } = await lose();
+    await sent;
+    agent.setActiveId(other);
+    const all = conversations();
+    all.splice(
+      all.findIndex(({ id }) => id === first),
+      1,
+    );
+    await agent.recover();
+    expect(shown(agent)).toEqual(['', '']);
+  });
+});
+
 test('a message that got no connection starts its turn at the next press', async () => {
   const agent = await computer.start();
   await isReady(agent);

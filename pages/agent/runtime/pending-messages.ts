@@ -89,7 +89,7 @@ export function messageArrived(state: AgentRuntimeState, conversationId: string,
   const message = removePendingMessage(state, conversationId, requestId);
   if (!message) return;
   box.withdraw(conversationId, message.body.text);
-  state.clearError('message');
+  state.clearError('message', conversationId);
 }
 
 /** Refusals of our own host: nothing has left. */

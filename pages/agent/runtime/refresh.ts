@@ -48,7 +48,7 @@ function startRefresh(state: AgentRuntimeState, id: string, resume: boolean): Pr
   state.refreshes.set(id, refresh);
   refresh.done = readConversation(state, id, resume)
     .catch((error) => {
-      state.fail(error, 'refresh');
+      if (id === state.view.getState().activeId) state.fail(error, 'refresh');
       return false;
     })
     .finally(() => {

@@ -100,7 +100,9 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     ready: false,
     turns: [],
   }));
-  let errorSource: ErrorSource = 'other';
+  /** The newest last. What is said of messages lies under their conversation, what concerns all under ''. */
+  const errors = new Map<string, { text: string; source: ErrorSource }>();
+  const showError = () => view.setState(({ activeId }) => ({ error: state.errorIn(activeId) }));
 
   const state = {
     exclusive: undefined as LocalRunContext['exclusive'],
@@ -149,14 +151,22 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     key: (name: string) => `${name}:${account.accountScope}`,
     isLive: () => state.pages > 0 && isAccountScopeCurrent(account) && accountScopeOf(session) === account.accountScope,
 
-    fail(error: unknown, source: ErrorSource = 'other'): void {
+    errorIn(id: string): string {
+      const here = [...errors].flatMap(([place, error]) => (!place || place === id ? error : []));
+      // What a cut line says goes away by itself, and the rest shows again.
+      return (here.find(({ source }) => source === 'refresh') ?? here.at(-1))?.text ?? '';
+    },
+    fail(error: unknown, source: ErrorSource = 'other', conversationId = ''): void {
       if (!state.isLive()) return;
-      errorSource = source;
-      view.setState({ error: errorText(error) });
+      errors.delete(conversationId);
+      errors.set(conversationId, { text: errorText(error), source });
+      showError();
     },
     /** Without a source all but what keeps the agent from starting: that lasts until it has started. */
-    clearError(source?: ErrorSource): void {
-      if (source ? source === errorSource : errorSource !== 'loading') view.setState({ error: '' });
+    clearError(source?: ErrorSource, conversationId = ''): void {
+      const shown = errors.get(conversationId)?.source;
+      if (source ? source === shown : shown !== 'loading') errors.delete(conversationId);
+      showError();
     },
 
     /** Reads a conversation again; false when that failed. The parts name each other through it. */

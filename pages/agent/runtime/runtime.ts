@@ -32,6 +32,8 @@ export function createAgentRuntime(
     if (!state.isLive() || !id || id === state.view.getState().activeId) return;
     state.view.setState({ activeId: id });
     state.box.open(id);
+    // He has deleted what had come back.
+    if (!state.box.store.getState().text) state.clearError('message', id);
     draw(state);
     try {
       state.storage.setItem(state.key(activeKey), id);

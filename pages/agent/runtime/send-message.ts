@@ -25,6 +25,7 @@ import {
 import { applyEvent, holdStream } from './turn-streams.ts';
 
 const mostReferences = 100;
+const cameBack = '消息可能未送达，已放回输入框';
 
 /** Sends what was typed, once. False: it didn't leave, or nobody knows whether it has arrived. */
 export async function sendMessage(state: AgentRuntimeState, text: string): Promise<boolean> {
@@ -33,6 +34,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
   if (!state.isLive() || !text.trim() || view.getState().planning || !conversation) return false;
   view.setState({ planning: true });
   state.clearError();
+  state.clearError('message', conversation.id);
   try {
     if (conversation.selectedAssetIds.length > mostReferences) throw new Refusal('每条消息最多引用 100 个素材');
     const message = { ...messageOf(conversation, text.trim()), createdAt: state.clock.now() };
@@ -45,7 +47,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     const chosen = state.selections.get(conversationId) ?? [];
     const revision = draftRevision(state, conversationId);
     const lost = lostMessagesIn(state, message);
-    if (lost.length > 0 && !(await state.refresh(conversationId))) return false;
+    if (lost.length > 0 && !(await state.refresh(conversationId))) throw new Refusal(cameBack);
     await flushContextDraft(state, conversationId, revision);
     if (body.references.length < chosen.length) {
       // A result can be chosen before the record lists it. Without it the agent would draw something else.
@@ -64,7 +66,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
     addPendingMessage(state, message);
     return await sendPendingMessage(state, message);
   } catch (error) {
-    state.fail(error, 'message');
+    state.fail(error, 'message', conversation.id);
     return false;
   } finally {
     view.setState({ planning: false, sending: undefined });
@@ -128,15 +130,16 @@ async function sendPendingMessage(state: AgentRuntimeState, message: AgentPendin
     if (!state.isLive()) return false;
     if (isStillHere(error)) removePendingMessage(state, conversationId, body.client_request_id);
     else if (isRefused(error, 'agentMessage')) noteRefusal(state, message);
-    state.fail(error, 'message');
-    const isRead = await state.refresh(conversationId);
+    state.fail(error, 'message', conversationId);
+    await state.refresh(conversationId);
     if (hasArrived(state, body.client_request_id)) {
       // Only the answer was lost: the turn runs, and the text must not go back into the box.
-      state.clearError('message');
+      state.clearError('message', conversationId);
       return true;
     }
-    // The line is there again, and no answer comes by itself. Another message that was found has taken the reason away.
-    if (isRead) state.fail(saysReconnecting(error) ? new Refusal('消息可能未送达，已放回输入框') : error, 'message');
+    // No answer comes by itself. Another message that was found has taken the reason away.
+    const reason = saysReconnecting(error) ? new Refusal(cameBack) : error;
+    state.fail(reason, 'message', conversationId);
     return false;
   }
   if (!state.isLive()) {

@@ -16,6 +16,7 @@ export function draw(state: AgentRuntimeState): void {
   const { activeId } = state.view.getState();
   const turns = [...state.turns.values()].filter(({ conversationId }) => conversationId === activeId);
   state.view.setState({
+    error: state.errorIn(activeId),
     conversations: state.conversations.map((conversation) =>
       conversation.id === activeId ? withAnswers(state, conversation, turns) : conversation,
     ),
