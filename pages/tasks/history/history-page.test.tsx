@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { type ApiClient, createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
@@ -50,6 +50,13 @@ function show(cards?: (apiClient: ApiClient) => ReactNode) {
 
 const store = (changes: Partial<StoredGenerationTask>) =>
   upsertGenerationTask(storedTask({ taskId: 't1', title: '红帆布鞋', ...changes }));
+
+/** It ends with its test: whatever comes after it in this file would wait for it, too. */
+function hangNextSave(): void {
+  saveGeneratedImages.mockReturnValueOnce(
+    new Promise((_, reject) => onTestFinished(() => reject(new Error('given up')))),
+  );
+}
 
 const image = 'https://img.example/1.png';
 const row = (text: string) => page.getByRole('row').filter({ hasText: text });
@@ -106,8 +113,7 @@ test('a press while the page that made a result still saves it waits for that, a
 
 test('a film that is being saved by itself reads so, and a press brings the same file', async () => {
   store({ status: '生成中', page: 'video' });
-  let giveUp = () => {};
-  saveGeneratedImages.mockImplementationOnce(() => new Promise((_, reject) => (giveUp = () => reject(new Error()))));
+  hangNextSave();
   replies = { '/client/generation/tasks/t1': { status: 2, result_urls: ['https://img.example/1.mp4'] } };
   show();
   await expect.element(row('红帆布鞋')).toHaveTextContent('保存中');
@@ -117,7 +123,6 @@ test('a film that is being saved by itself reads so, and a press brings the same
   await expect.element(page.getByText(/^已重新保存历史结果：/)).toBeVisible();
   const [itself, pressed] = saveGeneratedImages.mock.calls.map(([request]) => request);
   expect(pressed).toEqual(itself);
-  giveUp();
 });
 
 test('a sheet that could not be fetched for cutting is cut and saved once the seller presses on its card', async () => {
@@ -197,7 +202,7 @@ test('a film that takes long to save keeps neither the list nor the pictures aft
   const film = 'https://img.example/1.mp4';
   store({ taskId: 't2', id: 'picture', title: '白帆布鞋', status: '生成中' });
   store({ taskId: 't1', id: 'film', title: '红帆布鞋', status: '生成中', page: 'video' });
-  saveGeneratedImages.mockImplementationOnce(() => new Promise(() => {}));
+  hangNextSave();
   replies = {
     '/client/generation/tasks/t1': { status: 2, result_urls: [film] },
     '/client/generation/tasks/t2': { status: 2, result_urls: [image] },
