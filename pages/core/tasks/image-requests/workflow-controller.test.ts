@@ -482,6 +482,14 @@ test('when all waiting cards are closed during the press, nothing is ordered in 
   expect([page.service.sent, page.view()]).toMatchObject([[], { pending: [], busy: false, hasFailed: false }]);
 });
 
+test('a card that is closed after the list of tasks has dropped its record gives the picture up all the same', async () => {
+  const [first = '', ...others] = await leaveUnsent(2);
+  await page.pass(3 * 86_400_000);
+  page.tasks.closeGenerationTask(first);
+  await page.press();
+  expect(page.service.sent).toEqual(others);
+});
+
 test('a request whose card never found room in the list of tasks isn’t closed', async () => {
   page.tasks.upsertGenerationTasks = () => false;
   await page.press(2);

@@ -199,11 +199,12 @@ export function createTaskStore(parts: TaskStoreParts) {
 
     /**
      * For the seller, who closes its card. Only the record goes; the saved files stay. After some days the list may have
-     * dropped it while its card still stood there.
+     * dropped it while its card still stood there, and whoever would send its request is told all the same.
      */
     closeGenerationTask(id: string): void {
       const others = loadGenerationTasks().filter((task) => task.id !== id);
-      dropped.get(currentAccountScope().accountScope)?.delete(id);
+      const isDropped = dropped.get(currentAccountScope().accountScope)?.delete(id);
+      if (isDropped) for (const notify of closingWatchers) notify([id]);
       writeGenerationTasks(others);
     },
 
