@@ -416,6 +416,7 @@ test('another sign-in ends the sweep, and its late answer is dropped', async () 
 
 test.each<[what: string, changes: Partial<StoredGenerationTask>, status: string]>([
   ['an earlier sign-in has prepared', {}, '提交失败'],
+  ['an earlier sign-in has prepared days ago', { createdAt: ago(3 * 86_400) }, '提交失败'],
   ['an earlier sign-in has prepared with the clock ahead', { updatedAt: ago(-300) }, '提交失败'],
   ['may have left', { generationSubmissionState: 'unknown' }, '上传素材'],
   ['stands in a ledger', { generationRoute: 'v2' }, '上传素材'],

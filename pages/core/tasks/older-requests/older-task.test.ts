@@ -154,6 +154,26 @@ test.each<[what: string, answers: unknown[], changes: Partial<OlderTask>, state:
   expect(stored).toMatchObject(after);
 });
 
+const closeCard = async () => {
+  tasks.closeGenerationTask(id);
+  return {};
+};
+
+test.each<[what: string, upload: () => Promise<Fields>, sentCount: number, after: object | undefined]>([
+  ['is over', async () => ({}), 1, { status: '已完成' }],
+  ['has failed', noUpload.body, 0, { status: '提交失败', message: '素材上传失败' }],
+  ['is over, and whose card was closed', closeCard, 0, undefined],
+])('a request whose upload %s after a weekend says and does the same as any other', async (_, upload, count, after) => {
+  const body = () => {
+    time += 3 * 86_400_000;
+    return upload();
+  };
+  const { sentWith, stored } = await run([running, done], { body });
+  expect(sentWith).toHaveLength(count);
+  if (after) expect(stored).toMatchObject(after);
+  else expect(stored).toBeUndefined();
+});
+
 test.each([
   ['are still missing', new TaskQueryRecoveryError('t1', '结果同步中'), '结果同步中'],
   ['can not be cut or saved', new Refusal('结果下载失败'), '结果下载失败'],

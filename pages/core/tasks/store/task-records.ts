@@ -13,8 +13,8 @@ const maxResultImages = 12;
 
 /**
  * Counted from when its request left, if it has, otherwise from the creation: later updates don't make a task younger. One
- * without a readable time stays. What is paid for has longer, and how it ended after its time was up is told as long as any
- * other end.
+ * without a readable time stays. What is paid for has longer, and so has what only its record still sends: the computer may
+ * have slept while files were uploaded. How it ended after its time was up is told as long as any other end.
  */
 export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now()): boolean {
   const { leftAt, createdAt, updatedAt = '' } = task;
@@ -22,7 +22,10 @@ export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now
   if (!(age > generationTaskRetentionMs)) return true;
   const quietMs = now - Date.parse(updatedAt);
   const hasEndedLate = quietMs <= generationTaskRetentionMs && age - quietMs > generationTaskRetentionMs;
-  return age <= longestRetentionMs && (isOwed(task) || (isToBeFollowed(task) && hasEndedLate));
+  const isOwn = !isHeldElsewhere(task);
+  const isAwaited = isOwed(task) || (isOwn && isUnsent(task));
+  const isTold = isToBeFollowed(task) || (isOwn && isAt(task, 'failed'));
+  return age <= longestRetentionMs && (isAwaited || (isTold && hasEndedLate));
 }
 
 type Stated = Pick<StoredGenerationTask, 'status'>;

@@ -97,13 +97,16 @@ test('records leave 48 hours after their creation, unless paid images are still 
       resultImages: ['plrn-local://preview/1.png', 'https://img.example/2'],
     }),
     makeTask('partly failed, saved', { ...partlyFailed, resultImages: ['plrn-local://preview/1.png'] }),
+    makeTask('being uploaded', { ...days(4, 4), ...unsent, status: '上传素材' }),
+    makeTask('waiting in its ledger', { ...days(4, 4), ...newer, ...unsent, status: '等待继续生成' }),
+    makeTask('waiting in its journal', { ...days(4, 4), ...unsent, page: 'outfit_batch', status: '等待继续生成' }),
     makeTask('given up', { ...days(31, 1), taskId: 't4', status: '保存失败' }),
     makeTask('left unsent, and refused today', { ...days(4, 0), ...refused, leftAt: hoursAgo(0) }),
     { ...makeTask('nameless'), workspace: '' },
     'damaged',
   ];
   const kept = ['undated', 'recent', 'paid', 'perhaps paid', 'saved late', 'refused late', 'unsaved', 'partly failed'];
-  kept.push('left unsent, and refused today');
+  kept.push('being uploaded', 'left unsent, and refused today');
   storage.texts.set(keyOf(7), JSON.stringify(records));
   expect(ids(store.loadGenerationTasks())).toEqual(kept);
   expect(ids(storedIn(7))).toEqual(kept);
