@@ -9,9 +9,9 @@ import { ownResults } from '../../core/tasks/saving/reply-images.ts';
 import { copyUnlessMissing } from '../../core/tasks/saving/result-files.ts';
 import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
-import { whilePressed } from '../../core/tasks/saving/saving-turns.ts';
+import { hasComeSince, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { normalizeStoredTaskForRecovery } from '../../core/tasks/saving/stored-task-spec.ts';
-import { folderOfParts, unsavedPartsOf } from '../../core/tasks/store/summed-up.ts';
+import { folderOfParts, partsToSave, unsavedPartsOf } from '../../core/tasks/store/summed-up.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
@@ -27,7 +27,7 @@ const mostAtOnce = 3;
 /** Saves the results of a task of this computer once more, without generating anything. Gives the line to show. */
 export async function resaveHistoryTask(work: HistoryWork, task: StoredGenerationTask): Promise<string> {
   const { id, taskId, generationTerminalReceipt: receipt } = task;
-  const parts = unsavedPartsOf(id, loadGenerationTasks());
+  const parts = partsToSave(task, loadGenerationTasks());
   if (parts.length > 0) return resaveParts(work, task, parts);
   if (isV2ImageRequest(task)) return resaveHistoryV2Task(work, task);
   if (taskId && receipt && taskQueryRouteFromRecord(taskId, task) === 'v2') {
@@ -54,21 +54,29 @@ async function resaveParts(
   whole: StoredGenerationTask,
   parts: readonly StoredGenerationTask[],
 ): Promise<string> {
-  await settleWithConcurrency(parts, mostAtOnce, ({ id, taskId = '' }) =>
-    whilePressed(taskId, async () => {
-      const part = storedTask(id);
+  const ends = await settleWithConcurrency(parts, mostAtOnce, (before) =>
+    whilePressed(before.taskId ?? '', async () => {
+      const part = storedTask(before.id);
       // Whoever followed it until now may have saved it.
-      if (part && isUnsaved(part)) await resaveHistoryTask(work, part);
+      if (part && !hasComeSince(before, part)) await resaveHistoryTask(work, part);
     }),
   );
   if (!work.isCurrent()) return savedForOther;
   const tasks = loadGenerationTasks();
-  const isComplete = unsavedPartsOf(whole.id, tasks).length === 0;
+  const areSaved = ends.every(({ status }) => status === 'fulfilled');
+  const isComplete = areSaved && unsavedPartsOf(whole.id, tasks).length === 0;
   const message = resavedText(isComplete);
-  // Its page may not be open, which says more.
-  if (isComplete && isUnsaved(storedTask(whole.id) ?? {})) {
-    const saved = tasks.filter(({ id }) => parts.some((part) => part.id === id));
-    patchGenerationTask(whole.id, { status: '已完成', message, ...folderOfParts(saved) });
+  const now = storedTask(whole.id);
+  if (isComplete && now) {
+    const filesOf = ({ id, resultImages = [] }: StoredGenerationTask) =>
+      resultImages.map((image, place) => [image, storedTask(id)?.resultImages?.[place]] as const);
+    const files = new Map(parts.flatMap(filesOf));
+    patchGenerationTask(whole.id, {
+      // Its page may not be open, which says more.
+      ...(isUnsaved(now) && { status: '已完成', message }),
+      ...folderOfParts(partsToSave(now, tasks)),
+      resultImages: now.resultImages?.map((image) => files.get(image) ?? image),
+    });
   }
   return message;
 }

@@ -472,10 +472,12 @@ test('an older entry of the service is saved by its own address when the task no
   expect(loadGenerationTasks()).toEqual([]);
 });
 
-test.each<[what: string, part: Partial<StoredGenerationTask>]>([
+const wholes: [what: string, part: Partial<StoredGenerationTask>][] = [
   ['a set', { page: 'ecommerce_set_designer', generationBatchId: 'whole' }],
   ['several clones', { page: 'hot_clone', details: { parentRequestId: 'whole' } }],
-])(
+];
+
+test.each(wholes)(
   'whoever saves %s again has saved each of the pictures, in the one folder that he was asked for',
   async (_, part) => {
     const unsaved = { status: '保存失败', outputDir: goneFolder };
@@ -493,5 +495,29 @@ test.each<[what: string, part: Partial<StoredGenerationTask>]>([
     expect(disk.size).toBe(2);
     const saved = { status: '已完成', outputDir: 'E:\\new' };
     expect(['whole', 'p0', 'p1'].map(stored)).toMatchObject([saved, saved, saved]);
+  },
+);
+
+test.each(wholes)(
+  'the files that he has moved away of %s come back, and its own record shows them',
+  async (_, part) => {
+    const moved = ['D:\\out\\1.png', 'D:\\out\\2.png'].map(previewOf);
+    const saved = { status: '已完成', page: part.page } as const;
+    upsertGenerationTask(storedTask({ ...saved, id: 'whole', resultImages: moved }));
+    for (const [place, file] of moved.entries()) {
+      upsertGenerationTask(
+        storedTask({ ...saved, ...part, id: `p${place}`, taskId: `t${place}`, resultImages: [file] }),
+      );
+    }
+    queryTask.mockImplementation(async (id) => ({ status: 2, result_urls: [`https://img.example/${id}.png`] }));
+    const resave = () => resaveHistoryTask(historyWork(), stored('whole') ?? storedTask());
+    expect(await resave()).toBe('已重新保存历史结果');
+    const files = ['p0', 'p1'].flatMap((id) => stored(id)?.resultImages ?? []);
+    expect([...disk].map(previewOf).toSorted()).toEqual(files.toSorted());
+    expect(stored('whole')).toMatchObject({ status: '已完成', resultImages: files });
+
+    disk.clear();
+    queryTask.mockRejectedValue(new Error('offline'));
+    expect(await resave()).toContain('部分失败');
   },
 );

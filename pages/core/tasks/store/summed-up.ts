@@ -9,6 +9,13 @@ import { isMadeGood, isUnsaved } from './task-records.ts';
 export const unsavedPartsOf = (whole: string, tasks: readonly StoredGenerationTask[]): StoredGenerationTask[] =>
   tasks.filter((task) => isUnsaved(task) && isPartOf(whole, task));
 
+/** For a seller who asks for its files: those that are missing, else all, unless the list has lost some of them. */
+export function partsToSave(whole: StoredGenerationTask, tasks: readonly StoredGenerationTask[]) {
+  const unsaved = unsavedPartsOf(whole.id, tasks);
+  const saved = tasks.filter((task) => isAt(task, 'saved', 'partly') && isPartOf(whole.id, task));
+  return unsaved.length > 0 || countPictures([whole]) > countPictures(saved) ? unsaved : saved;
+}
+
 export const isPartOf = (whole: string, { id, generationBatchId, details }: StoredGenerationTask): boolean =>
   id !== whole && [generationBatchId, details?.parentRequestId].includes(whole);
 
