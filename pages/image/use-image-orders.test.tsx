@@ -14,7 +14,12 @@ import { formChanged } from '../core/tasks/notice.ts';
 import { newOlderTask } from '../core/tasks/older-requests/older-task.ts';
 import { rememberOutputDir } from '../core/tasks/output-folders.ts';
 import { noDownload, noFolder, savingHost } from '../core/tasks/saving/saving-host.fixture.ts';
-import { loadGenerationTasks, patchGenerationTask, writeGenerationTasks } from '../core/tasks/store/task-store.ts';
+import {
+  closeGenerationTask,
+  loadGenerationTasks,
+  patchGenerationTask,
+  writeGenerationTasks,
+} from '../core/tasks/store/task-store.ts';
 import { render } from '../ui/render.fixture.ts';
 import { OrderDock } from './order-parts.tsx';
 import { useImageOrders } from './use-image-orders.ts';
@@ -140,6 +145,23 @@ test('once the lost picture is there, only the failure beside it is still told, 
   await expect.element(message).toHaveTextContent(/^已自动保存 1 张，失败 1 张：服务器连接失败/);
   writeGenerationTasks(loadGenerationTasks().filter(({ id }) => id !== 'order-2'));
   await expect.element(message).toBeEmptyDOMElement();
+});
+
+test('pictures whose cards were closed once they were there still count as saved', async () => {
+  pictures = 4;
+  isDrawn = true;
+  submit = ({ id }) => {
+    if (id === 'order-1' || id === 'order-2') throw transportError('network_error', { neverLeft: id === 'order-2' });
+    return { task_id: id };
+  };
+  await show().click();
+  await expect.poll(() => uploads.length).toBe(4);
+  for (const go of uploads) go();
+  const message = page.getByRole('status');
+  await expect.element(message).toHaveTextContent('已自动保存 2 张，1 张处理中，结果会自动更新，失败 1 张');
+  for (const id of ['order-3', 'order-4']) closeGenerationTask(id);
+  patchGenerationTask('order-1', { status: '已完成' });
+  await expect.element(message).toHaveTextContent('已自动保存 3 张，失败 1 张');
 });
 
 test('what is found after it was given up is no longer said to be a failure that can be ordered anew', async () => {

@@ -5,8 +5,7 @@ import type { StoredGenerationTask } from '../../base/stored-generation-task.ts'
 import { isAt } from '../../base/task-states.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { settleWithConcurrency } from '../concurrency.ts';
-import type { SaveOutcome } from '../saving/save-results.ts';
-import { isTaskRunning, isUnsaved, roomForTasks } from '../store/task-records.ts';
+import { isUnsaved, roomForTasks } from '../store/task-records.ts';
 import { type TaskParts, taskParts } from '../task-parts.ts';
 import { type OlderTask, type OlderTaskOutcome, runOlderTask } from './older-task.ts';
 import type { Changes, TaskStep } from './older-task-steps.ts';
@@ -31,10 +30,10 @@ export interface PressCounts {
   step?: { name: TaskStep; record: Changes } | undefined;
 }
 
-/** How a request of a press has ended. */
-export interface PressOutcome extends Pick<OlderTaskOutcome, 'state' | 'submitted' | 'reason'> {
+/** How a request of a press has ended, with its record, which may say more by now. */
+export interface PressOutcome extends OlderTaskOutcome {
   id: string;
-  saved?: Pick<SaveOutcome, 'complete' | 'failureMessage'>;
+  record: Pick<StoredGenerationTask, 'status' | 'message'> | undefined;
 }
 
 /**
@@ -81,33 +80,20 @@ export async function runOlderTasks(
   const outcomes = await Promise.all(runs);
   const stored = recordsById(tasks);
   return outcomes.map((outcome, place) => {
-    const ended = { ...outcome, id: requests[place]?.task.id ?? '' };
-    const record = stored.get(ended.id);
-    return record ? asStored(ended, record) : ended;
+    const { id = '' } = requests[place]?.task ?? {};
+    return { ...outcome, id, record: stored.get(id) };
   });
 }
 
 const recordsById = (tasks: TaskParts['tasks']) => new Map(tasks.loadGenerationTasks().map((task) => [task.id, task]));
 
-/** What could not be saved may have come into another folder since, and what got lost is found or given up. */
-function asStored(outcome: PressOutcome, record: StoredGenerationTask): PressOutcome {
-  const { id, submitted } = outcome;
-  if (isAt(record, 'saved', 'partly')) return { id, submitted, state: 'done' };
-  if (!isStillOpen(outcome)) return outcome;
-  const { message = '' } = record;
-  if (isUnsaved(record)) return { id, submitted, state: 'done', saved: { complete: false, failureMessage: message } };
-  return isAt(record, 'failed') ? { id, submitted, state: 'failed', reason: message } : outcome;
-}
-
-/** How the same have ended by now. A card that was closed has nothing more to say. */
+/** The same with their records as they are by now. A closed card has nothing more to say, unless its picture is there. */
 export function outcomesNow(outcomes: readonly PressOutcome[], { tasks } = taskParts): PressOutcome[] {
   const stored = recordsById(tasks);
   return outcomes.flatMap((outcome) => {
     const record = stored.get(outcome.id);
-    if (!record) return [];
-    // What was given up may be found all the same.
-    const isFound = Boolean(record.taskId) && isTaskRunning(record);
-    return asStored(isFound ? { id: outcome.id, state: 'recover' } : outcome, record);
+    if (record) return { ...outcome, record };
+    return endOf(outcome) === 'saved' ? outcome : [];
   });
 }
 
@@ -126,17 +112,22 @@ export interface Ends {
 /** Nothing once another account has signed in. */
 export function endsOf(outcomes: readonly PressOutcome[]): Ends | undefined {
   if (outcomes.some(({ state }) => state === 'abandoned')) return undefined;
-  const failures = outcomes.flatMap((outcome) => failureOf(outcome) ?? []);
-  const open = outcomes.filter(isStillOpen).length;
+  const ends = outcomes.map(endOf);
+  const failures = ends.filter((end) => typeof end === 'object');
+  const open = ends.filter((end) => end === 'open').length;
   const failed = failures.length;
-  return { saved: outcomes.length - open - failed, open, failed, ...(failures[0] ?? { reason: '', isUnsaved: false }) };
+  return { saved: ends.length - open - failed, open, failed, ...(failures[0] ?? { reason: '', isUnsaved: false }) };
 }
 
-/** Still with the service, or perhaps: its record is followed. */
-const isStillOpen = ({ state, reason }: PressOutcome): boolean => state === 'recover' && !reason;
+type End = 'saved' | 'open' | Pick<Ends, 'reason' | 'isUnsaved'>;
 
-function failureOf({ state, saved, reason }: PressOutcome): Pick<Ends, 'reason' | 'isUnsaved'> | undefined {
-  if (reason) return { reason, isUnsaved: false };
-  const isUnsaved = state === 'done' && saved?.complete === false;
-  return isUnsaved ? { reason: customerMessage(saved.failureMessage || '本地保存失败'), isUnsaved } : undefined;
+/** The record says it. Where that names no end, as in a full store, the request does. */
+function endOf({ state, saved, reason, record = {} }: PressOutcome): End {
+  if (saved?.complete || isAt(record, 'saved', 'partly')) return 'saved';
+  if (saved || isUnsaved(record)) {
+    return { reason: customerMessage(saved?.failureMessage || record.message || '本地保存失败'), isUnsaved: true };
+  }
+  const failure = isAt(record, 'failed') ? record.message : reason;
+  if (failure) return { reason: failure, isUnsaved: false };
+  return state === 'recover' ? 'open' : 'saved';
 }
