@@ -30,9 +30,10 @@ test('a set whose failed image was made by its row since is complete here, too, 
   const own = { page: 'ecommerce_set_designer', createdAt: new Date().toISOString() } as const;
   const spec = { resolution: '1K', count: 2, mode: 'main_image_set', format: 'png' };
   const preview = JSON.stringify({ version: 1, index: 2, groupId: 'a', results: {}, spec });
-  const [cup, room] = ['cup', 'room'].map((name) => `https://media.example/${name}.png`) as [string, string];
-  const set = { ...own, title: '一套', outputCount: '2', status: '部分成功', resultImages: [cup] } as const;
-  const anew = { ...own, status: '已完成', generationBatchId: 'b', resultImages: [room] } as const;
+  // A sign stands in for pictures that can't be loaded.
+  const sample = (name: string) => `${location.origin}/service/samples/${name}.jpg`;
+  const set = { ...own, title: '一套', outputCount: '2', status: '部分成功', resultImages: [sample('bowls')] } as const;
+  const anew = { ...own, status: '已完成', generationBatchId: 'b', resultImages: [sample('stool')] } as const;
   upsertGenerationTasks([storedTask({ ...set, id: 'a', generationBatchId: 'a' })]);
   render(<SetHistory work={{} as DesignerWork} businessMode="domestic" onShow={() => undefined} />);
   const entry = page.getByRole('group').filter({ hasText: '一套' });
@@ -44,7 +45,7 @@ test('a set whose failed image was made by its row since is complete here, too, 
   ]);
   await expect.element(entry).toHaveTextContent('一套成功');
   await entry.getByText('一套').click();
-  await expect.element(entry.getByRole('img', { name: '一套 第 2 张' })).toHaveAttribute('src', room);
+  await expect.element(entry.getByRole('img', { name: '一套 第 2 张' })).toHaveAttribute('src', sample('stool'));
 });
 
 test('a set that was made by its rows after all had failed stays, however many these are', async () => {
