@@ -2,6 +2,8 @@ import { createStore } from 'zustand/vanilla';
 import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
+import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { hasEnded } from '../../core/base/task-states.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
 import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
@@ -14,6 +16,7 @@ import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { type DesignerState, firstState, type SetPageStatus } from './designer-state.ts';
 import { createParkedTasks } from './parked-tasks.ts';
 import { createPendingTasks } from './pending-task.ts';
+import { imageOf } from './set-slots.ts';
 
 type Field = keyof DesignerState;
 
@@ -56,6 +59,15 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     };
   }
   const setDesignerTasks = () => pageTasks(pageId, businessMode, parts.tasks.loadGenerationTasks());
+  /** The page goes on showing what the list has dropped. Of its pictures a set that has ended speaks itself while it is listed. */
+  function knownTasks(): StoredGenerationTask[] {
+    const listed = setDesignerTasks();
+    const ended = new Set(listed.filter(hasEnded).map(({ id }) => id));
+    const isTold = (task: StoredGenerationTask) =>
+      ended.has(task.generationBatchId ?? '') && imageOf(task) !== undefined;
+    const dropped = pageTasks(pageId, businessMode, parts.tasks.droppedGenerationTasks());
+    return [...listed, ...dropped.filter((task) => !isTold(task))];
+  }
   const remark = noticeBeside(['status', 'message']);
   const ofPhotos = noticeBeside();
   const ofOtherFiles = noticeBeside();
@@ -96,6 +108,7 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
     saidOfOtherFiles: ofOtherFiles.said,
 
     setDesignerTasks,
+    knownTasks,
     /** What was ordered image by image. */
     lastOrders: createLastingOrders(`${pageId}:${businessMode}`, parts.tasks, ordersOfTasks(setDesignerTasks())),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),

@@ -8,6 +8,7 @@ import { chooseOutputDir } from '../../core/tasks/saving/move-to-folder.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { createTaskStore, taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 import { pageId } from './designer-base.ts';
 import { createDesignerWork, type DesignerWork } from './designer-work.ts';
@@ -94,7 +95,13 @@ export function designerPage() {
   const host = savingHost((image, _, folder) => answers.save(image, folder));
   const pages: DesignerWork[] = [];
   const announce = (event: string) => event === taskStoreChangeEvent && pages.at(-1)?.followTasks();
-  const tasks = createTaskStore({ storage, now: clock.now, announce });
+  const store = createTaskStore({ storage, now: clock.now, announce });
+  /** What the list had dropped when the program ended. */
+  let forgotten = new Set<StoredGenerationTask>();
+  const tasks = {
+    ...store,
+    droppedGenerationTasks: () => store.droppedGenerationTasks().filter((task) => !forgotten.has(task)),
+  };
 
   /** The page as it is after a start of the program, or after signing in again. */
   function open(): DesignerWork {
@@ -136,16 +143,33 @@ export function designerPage() {
     saved,
     open,
     pass,
+    pause: clock.pause,
     /** The program dies, or the seller signs out. */
     leave(work: DesignerWork): void {
       account = beginAccountScope(session);
       work.stop();
+      forgotten = new Set(store.droppedGenerationTasks());
     },
     chooseFolder(folder: string): void {
       page.outputDir = folder;
       chooseOutputDir(pageId, folder, { apiClient: api, businessMode: 'domestic' });
     },
     tasks,
+    /** Nobody works for some days, and the page stays open. */
+    async rest(days: number): Promise<void> {
+      time += days * 86_400_000;
+      await pass(1);
+    },
+    /** So many records of other pages end that the list of tasks has no place for others. */
+    async workElsewhere(count = 120): Promise<void> {
+      const updatedAt = new Date(time).toISOString();
+      const idOf = (place: number) => `${updatedAt} ${place}`;
+      const others = Array.from({ length: count }, (_, place) =>
+        storedTask({ id: idOf(place), updatedAt, createdAt: updatedAt, status: '已完成' }),
+      );
+      tasks.upsertGenerationTasks(others);
+      await pass(1);
+    },
     put: (records: readonly StoredGenerationTask[]) => tasks.upsertGenerationTasks(records),
     /** The record of the newest set, and its images in their order. */
     set() {

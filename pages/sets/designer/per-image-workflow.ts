@@ -112,6 +112,8 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     const { draftKey } = order;
     if (regenerationKey) {
       const details = { ecommerceRegenerationKey: regenerationKey };
+      const isLast = (request: PendingImageRequest) => request.details?.ecommerceRegenerationKey === regenerationKey;
+      bringBackSetsOf(workflow.view().pending.filter(isLast));
       await beginQuote(() => build(order, details), { independentKey: regenerationKey });
       return;
     }
@@ -119,12 +121,15 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
   }
 
-  function showSetOf(unsent: readonly PendingImageRequest[]): void {
+  function bringBackSetsOf(unsent: readonly PendingImageRequest[]): void {
     for (const image of unsent) {
       const { generationBatchId: id } = image;
-      const left = unsent.filter((other) => other.generationBatchId === id).length;
-      if (!base.storedTask(id)) prepared.set(id, setOfLeftImage(base, image, left));
+      if (!base.storedTask(id)) prepared.set(id, setOfLeftImage(base, image, unsent));
     }
+  }
+
+  function showSetOf(unsent: readonly PendingImageRequest[]): void {
+    bringBackSetsOf(unsent);
     if (unsent[0]) view.show(unsent[0].generationBatchId);
   }
 

@@ -96,12 +96,17 @@ async function randomSeller(seed: number, model: string) {
     'make one anew': () => press('重新生成', () => work.regenerateSetImage(oneOf(1, 2))),
     'send the rest': () => press(readOfUnsent(), work.sendUnsent),
     'buy points': orders.buyPoints,
-    async restart() {
-      page.leave(work);
-      starts += 1;
-      work = page.open();
-      await begin();
-    },
+    // What the list drops, only the open page remembers.
+    ...(seed % 2
+      ? {
+          async restart() {
+            page.leave(work);
+            starts += 1;
+            work = page.open();
+            await begin();
+          },
+        }
+      : { 'work elsewhere': () => page.workElsewhere(), 'rest for the weekend': () => page.rest(3) }),
   };
   await begin();
   const did: string[] = [];

@@ -100,7 +100,8 @@ export function createSetSaver(base: DesignerBase) {
   function shownRecords(): StoredGenerationTask[] {
     const { shownGroup } = base.state();
     const tasks = base.setDesignerTasks();
-    const isOfGroup = ({ id }: StoredGenerationTask) => regenerationGroupId(id, tasks) === shownGroup;
+    const known = base.knownTasks();
+    const isOfGroup = ({ id }: StoredGenerationTask) => regenerationGroupId(id, known) === shownGroup;
     // A set speaks for its images once they have left the list of tasks.
     const isAlone = ({ id }: StoredGenerationTask) => !tasks.some((image) => isImageOf(id, image));
     const hasImages = (task: StoredGenerationTask) =>

@@ -149,12 +149,14 @@ export function countSlots(slots: SetSlots): { done: number; isMoving: boolean }
 
 /**
  * What the page says of the shown record. Images that were made anew have records of their own: while one of these shows,
- * and once the first record of their set has ended, they are counted with the others. They come here as `madeAnew`.
+ * and once the first record of their set has ended, they are counted with the others. They come here as `madeAnew`. While
+ * some are left unsent (`isLeft`), nobody knows how many fail.
  */
 export function shownOutcome(
   task: StoredGenerationTask,
   slots: SetSlots,
   madeAnew: readonly StoredGenerationTask[],
+  isLeft = false,
 ): { status: SetPageStatus; message: string } {
   const own = { status: pageStatusOf(task), message: task.message ?? '' };
   const { spec } = parseRegenerationPreview(task) ?? {};
@@ -169,6 +171,9 @@ export function shownOutcome(
   // Of its own images a set says so itself.
   const ofSet = task.details?.自动保存 === '失败' ? task.message : '';
   const unsaved = spec ? '' : ofSet || madeAnew.find(isUnsaved)?.message;
-  if (done < count) return { status: 'partial_success', message: unsaved || routeWords(task).someFailed(count - done) };
-  return unsaved ? { status: 'save_failed', message: unsaved } : { status: 'all_success', message: '全部生成完成' };
+  if (done < count && !isLeft) {
+    return { status: 'partial_success', message: unsaved || routeWords(task).someFailed(count - done) };
+  }
+  if (unsaved) return { status: 'save_failed', message: unsaved };
+  return done < count ? { status: 'idle', message: '' } : { status: 'all_success', message: '全部生成完成' };
 }

@@ -6,6 +6,7 @@ import type { SetPromptItem } from './image-types.ts';
 import { orderedDetails } from './ordered-images.ts';
 import { type RegenerationPreview, regenerationDetail, regenerationsOf } from './regeneration-group.ts';
 import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';
+import { specOf } from './set-slots.ts';
 
 /** What leaves at once: a new set, or one image of the shown set that is made anew. All as it was at the press. */
 export interface SetOrder {
@@ -53,7 +54,7 @@ export function setRecord(
     ...first,
     id,
     generationBatchId: id,
-    title: remade ? `${mode} · 第 ${remade} 张重新生成` : `${mode} · ${rows.length} 张`,
+    title: titleOf(mode, rows.length, remade),
     outputCount: String(rows.length),
     ...(state.model !== newerModel && { selectedClientModel: state.model }),
     details: {
@@ -63,27 +64,50 @@ export function setRecord(
       比例: state.ratio,
       格式: state.format,
       ...(state.analysisId ? { '分析 ID': state.analysisId } : { 提示词来源: '手动输入' }),
-      ...(remade ? regenerationPreviewDetails(base, order, remade) : { generationDraftKey: draftKey }),
+      ...(remade ? regenerationPreviewDetails(base, state, remade) : { generationDraftKey: draftKey }),
     },
   };
 }
 
+const titleOf = (mode = '', count: number, remade?: number): string =>
+  remade ? `${mode} · 第 ${remade} 张重新生成` : `${mode} · ${count} 张`;
+
 const detailsOfSet: readonly string[] = ['模式', '模型', '分辨率', '比例', '格式', 'generationDraftKey'];
+
+/** The first set of all that an image is shown with. The request of one that is made anew names its row there, too. */
+function shownPlaceOf({ details, generationBatchId }: PendingImageRequest): { shownGroup: string; row: number } {
+  const [, shownGroup = generationBatchId, row = 0] =
+    /^\d+:(.+):(\d+)$/.exec(details?.ecommerceRegenerationKey ?? '') ?? [];
+  return { shownGroup, row: Number(row) };
+}
 
 /**
  * The list drops the record of a set after two days. An image that was left unsent brings it back, or the page would show
  * neither the image nor why it has failed. What else the set had is known until the program ends; after that, the set is as
  * large as what was `left` of it.
  */
-export function setOfLeftImage(base: DesignerBase, image: PendingImageRequest, left: number): StoredGenerationTask {
+export function setOfLeftImage(
+  base: DesignerBase,
+  image: PendingImageRequest,
+  left: readonly PendingImageRequest[],
+): StoredGenerationTask {
   const { generationBatchId: id, storageAccountScope, businessMode, page, workspace, operator, outputDir } = image;
   const details = image.details ?? {};
-  const outputCount = String(left);
+  const count = left.filter((other) => other.generationBatchId === id).length;
   const now = new Date(base.clock.now()).toISOString();
+  const { shownGroup, row } = shownPlaceOf(image);
+  const shownCount = left.filter((other) => shownPlaceOf(other).shownGroup === shownGroup).length;
+  const state = base.state();
+  const spec = specOf({ ...image, outputCount: String(shownCount) });
+  const shown = state.shownGroup === shownGroup ? state : { ...state, shownGroup, slots: {}, spec };
   const known = base.tasks.droppedGenerationTasks().find((task) => task.id === id) ?? {
     ...{ id, generationBatchId: id, storageAccountScope, ownerKey: base.ownerKey, businessMode, page, workspace },
-    ...{ title: `${details.模式} · ${outputCount} 张`, outputCount, operator, outputDir, status: '等待继续生成' },
-    details: Object.fromEntries(Object.entries(details).filter(([name]) => detailsOfSet.includes(name))),
+    ...{ title: titleOf(details.模式, count, row), outputCount: String(count), operator, outputDir },
+    status: '等待继续生成',
+    details: {
+      ...Object.fromEntries(Object.entries(details).filter(([name]) => detailsOfSet.includes(name))),
+      ...(row > 0 && regenerationPreviewDetails(base, shown, row)),
+    },
   };
   return { ...known, createdAt: now, updatedAt: now };
 }
@@ -111,10 +135,9 @@ export function imageFields({ state, rows }: SetOrder, setId: string, place: num
 }
 
 /** Where the image belongs, and what the set looked like before it was made anew. */
-function regenerationPreviewDetails(base: DesignerBase, { state }: SetOrder, index: number): Record<string, string> {
-  const tasks = base.setDesignerTasks();
+function regenerationPreviewDetails(base: DesignerBase, state: DesignerState, index: number): Record<string, string> {
   const groupId = state.shownGroup;
-  const latest = regenerationsOf(groupId, tasks).at(-1)?.preview.sequence ?? 0;
+  const latest = regenerationsOf(groupId, base.knownTasks()).at(-1)?.preview.sequence ?? 0;
   const { resolution, count, mode, format } = state;
   const preview: RegenerationPreview = {
     version: 1,

@@ -1,5 +1,5 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { hasEnded } from '../../core/base/task-states.ts';
+import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { isSending } from './designer-state.ts';
@@ -19,10 +19,16 @@ export function createSetView(base: DesignerBase) {
   function follow(): void {
     if (!base.isWanted()) return;
     const tasks = base.setDesignerTasks();
+    const known = base.knownTasks();
     const isMoving = isSending(base.state());
+    const changesOf = (set: StoredGenerationTask) => {
+      // Once none of its images is listed, a set that has ended speaks for them.
+      if (hasEnded(set) && !tasks.some((task) => isImageOf(set.id, task))) return {};
+      const images = known.filter((task) => isImageOf(set.id, task));
+      return aggregateSetChildren(set, images, isMoving);
+    };
     const changed = tasks.filter(isSet).flatMap((set) => {
-      const images = tasks.filter((task) => isImageOf(set.id, task));
-      const changes = aggregateSetChildren(set, images, isMoving);
+      const changes = changesOf(set);
       return Object.keys(changes).length > 0 ? [{ ...set, ...changes }] : [];
     });
     // Once they are stored, the change itself brings us back.
@@ -35,16 +41,18 @@ export function createSetView(base: DesignerBase) {
       regenerationGroupId(set.id, tasks) !== base.state().shownGroup;
     const isRemaking = findOlderRouteRegenerations(tasks).some(isElsewhere);
     if (isRemaking !== base.state().isRemaking) base.set({ isRemaking });
-    refresh(tasks, isMoving);
+    const shown = known.find(({ id }) => id === base.state().currentSetId);
+    // Nobody writes down what becomes of a set that the list has dropped.
+    if (shown && !base.state().isWholeTask) refresh({ ...shown, ...changesOf(shown) }, known, isMoving);
   }
 
-  function refresh(tasks: readonly StoredGenerationTask[], isMoving: boolean): void {
-    const { currentSetId, shownGroup, isWholeTask, slots } = base.state();
-    const shown = tasks.find(({ id }) => id === currentSetId);
-    if (!shown || isWholeTask) return;
+  function refresh(shown: StoredGenerationTask, tasks: readonly StoredGenerationTask[], isMoving: boolean): void {
+    const { currentSetId, shownGroup, slots } = base.state();
     base.set({ slots: keepSame(slots, mergeRegenerationGroup(currentSetId, tasks, isMoving)) });
     const madeAnew = regenerationsOf(shownGroup, tasks).flatMap(({ image }) => image ?? []);
-    const { status, message } = shownOutcome(shown, base.state().slots, madeAnew);
+    const ofSet = tasks.filter((task) => isImageOf(shownGroup, task));
+    const isLeft = [...ofSet, ...madeAnew].some((image) => isAt(image, 'waiting'));
+    const { status, message } = shownOutcome(shown, base.state().slots, madeAnew, isLeft);
     const outcome = [currentSetId, status, message].join('\n');
     if (outcome === lastOutcome) return;
     lastOutcome = outcome;
@@ -53,7 +61,7 @@ export function createSetView(base: DesignerBase) {
 
   /** Shows a record from now on: a set, an image of one, or an image that was made anew. */
   function show(id: string): void {
-    const tasks = base.setDesignerTasks();
+    const tasks = base.knownTasks();
     const task = tasks.find((one) => one.id === id);
     if (!task) return;
     const shownGroup = regenerationGroupId(id, tasks);
