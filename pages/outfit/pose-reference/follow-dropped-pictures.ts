@@ -7,7 +7,7 @@ import { type Clock, pageClock } from '../../core/tasks/clock.ts';
 import { storedOrders } from '../../core/tasks/last-orders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import * as taskStore from '../../core/tasks/store/task-store.ts';
-import { ordersAsListed } from './orders-as-listed.ts';
+import { ordersAsListed } from './ordered-pictures.ts';
 
 type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'droppedGenerationTasks' | 'watchGenerationTasks'>;
 

@@ -2,26 +2,28 @@ import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import {
+  createLastOrders,
   type KnownOrders,
   type LastOrder,
-  type LastOrders,
   type ShownOrder,
   storedOrders,
 } from '../../core/tasks/last-orders.ts';
 import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
-import { ordersAsListed, ordersOf, requestsOf } from './orders-as-listed.ts';
-import { poseEntryKey } from './pose-entry.ts';
+import { type PoseEntry, poseEntryKey, poseSetKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 
 /** What was ordered of the form already, as the form itself keeps it. */
 
-/** A picture is the model in a piece of clothing; each piece has its own numbers. */
-const pictureOf = (modelId = '', garmentId = '', number = '') => JSON.stringify([modelId, garmentId, number]);
+/** The model in a piece of clothing in a pose. Where poses are drawn, any of those that are bound will do: `poses` names all. */
+const pictureOf = (modelId = '', garmentId = '', poses = ''): string =>
+  digest(JSON.stringify([modelId, garmentId, poses]));
 
-/** The same by its pose, in few characters. Each comes once more when all have come. */
-const posedPicture = ({ model, pool }: PoseForm, garmentId = '', pose = '', number = 1) =>
-  digest(JSON.stringify([model?.assetId, garmentId, pose, Math.ceil(number / pool.length)]));
+/** Of poses that are taken in turn. */
+function poseAt(pool: readonly PoseEntry[], place: number): string {
+  const pose = pool[place % pool.length];
+  return pose ? poseEntryKey(pose) : '';
+}
 
 /** What stands around the words is neither seen nor sent. */
 const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, words = prompt.trim()): string =>
@@ -30,33 +32,28 @@ const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, 
 /** Of orders that were placed before that was left out. */
 const earlierWishesOf = (settings: PoseGenerationSettings): string => wishesOf(settings, settings.prompt);
 
-/** The first pictures of a piece. */
-const firstPictures = ({ model }: PoseForm, garmentId: string, count: number): string[] =>
-  Array.from({ length: count }, (_, place) => pictureOf(model?.assetId, garmentId, `${place + 1}`));
+const thingsOf = ({ garments, quantities }: PoseForm, thingOf: (garmentId: string, place: number) => string) =>
+  garments.flatMap(({ id, assetId }) =>
+    Array.from({ length: quantities[id] ?? 0 }, (_, place) => thingOf(assetId, place)),
+  );
 
-/** The same by their poses, where these are taken in turn. */
-const firstPosed = (form: PoseForm, garmentId: string, count: number): string[] =>
-  Array.from({ length: count }, (_, place) => {
-    const pose = form.pool[place % form.pool.length];
-    return posedPicture(form, garmentId, pose && poseEntryKey(pose), place + 1);
-  });
-
-function shownOrder(form: PoseForm, picturesOf = firstPictures): ShownOrder {
-  const { garments, quantities, settings } = form;
+function shownOrder(form: PoseForm): ShownOrder {
+  const { model, pool, settings } = form;
+  const bound = settings.mode === 'random' ? poseSetKey(pool) : undefined;
   return {
-    things: garments.flatMap(({ id, assetId }) => picturesOf(form, assetId, quantities[id] ?? 0)),
+    things: thingsOf(form, (garmentId, place) => pictureOf(model?.assetId, garmentId, bound ?? poseAt(pool, place))),
     wishes: wishesOf(settings),
   };
 }
 
-/** Pictures that the form keeps in mind beside its own: what the seller takes from it may come back. */
-const mostOthers = 200;
-
 /** All that a press would order, in few characters. */
 export function orderOf(form: PoseForm, wishes = wishesOf(form.settings)): string {
-  const { things } = shownOrder(form);
-  const { mode } = form.settings;
-  const poses = form.pool.map(poseEntryKey);
+  const { model, pool, settings } = form;
+  const things = thingsOf(form, (garmentId, place) =>
+    JSON.stringify([model?.assetId ?? '', garmentId, `${place + 1}`]),
+  );
+  const { mode } = settings;
+  const poses = pool.map(poseEntryKey);
   return digest(JSON.stringify([things.toSorted(), wishes, mode, mode === 'random' ? poses.toSorted() : poses]));
 }
 
@@ -67,123 +64,152 @@ export function unsentOf(form: PoseForm, pending: PendingOfBoth): PendingOfBoth 
   return unsent.filter(({ details }) => orders.includes(details?.poseOrder ?? ''));
 }
 
-/** Notes what a press orders. */
-export function withOrdered(form: PoseForm, requests: readonly StoredGenerationTask[]): PoseForm {
-  const { things, wishes } = shownOrder(form);
-  const known = Object.entries(form.orders);
-  const others = known.filter(([thing]) => !things.includes(thing)).slice(-mostOthers);
-  const own = known.filter(([thing]) => things.includes(thing));
-  const orders = ordersOf(Object.fromEntries([...others, ...own]));
-  orders.note(
-    requests.map(({ id, details }) => ({
-      id,
-      thing: pictureOf(details?.poseModelAssetId, details?.poseGarmentAssetId, details?.poseGarmentOutputNumber),
-    })),
-    wishes,
+type Tasks = readonly StoredGenerationTask[];
+
+const lastOrders = (orders: KnownOrders, tasks: Tasks = [], dropped: Tasks = []) =>
+  createLastOrders(
+    {
+      loadGenerationTasks: () => [...tasks],
+      droppedGenerationTasks: () => [...dropped],
+      watchGenerationTasks: () => () => {},
+    },
+    orders,
   );
-  const pictures = orders.known.getState();
-  const poses = new Map(Object.entries(form.orderedPoses));
-  for (const { id, details } of requests) {
-    const { poseGarmentAssetId, poseGenerationPoseKey, poseGarmentOutputNumber } = details ?? {};
-    // What was left and is sent now is the newest.
-    poses.delete(id);
-    poses.set(id, posedPicture(form, poseGarmentAssetId, poseGenerationPoseKey, Number(poseGarmentOutputNumber)));
-  }
-  const ids = new Set(requestsOf(Object.values(pictures).flat()).map(([id]) => id));
-  return { ...form, orders: pictures, orderedPoses: Object.fromEntries([...poses].filter(([id]) => ids.has(id))) };
+
+/** With what has become of them by the list of tasks, and by what that has dropped. The same where this is nothing new. */
+export function ordersAsListed(known: KnownOrders, tasks: Tasks, dropped: Tasks): KnownOrders {
+  const orders = lastOrders(known, tasks, dropped);
+  orders.follow();
+  return orders.known.getState();
 }
 
-/** What was left and is sent now comes after what was ordered of the same pictures meanwhile. */
-export function withRestSent(form: PoseForm, left: PendingOfBoth): PoseForm {
-  const isOfRest = ({ requests }: LastOrder) => left.some(({ id }) => id in requests);
-  const others = Object.entries(form.orders).map(([picture, known]) => [
-    picture,
-    known.filter((order) => !isOfRest(order)),
-  ]);
-  return withOrdered({ ...form, orders: Object.fromEntries(others) }, left);
-}
-
-/** The same form where the tasks say nothing new, nor those that the list has dropped. */
-export function withOrdersAsListed(
-  form: PoseForm,
-  tasks: readonly StoredGenerationTask[],
-  dropped: readonly StoredGenerationTask[],
-): PoseForm {
+/** The same for the form. */
+export function withOrdersAsListed(form: PoseForm, tasks: Tasks, dropped: Tasks): PoseForm {
   const orders = ordersAsListed(form.orders, tasks, dropped);
   return orders === form.orders ? form : { ...form, orders };
 }
 
-/** What the next press would make and charge again. */
-export function remadePictures(form: PoseForm): string {
-  const orders = ordersOf(form.orders);
-  const shown = shownOrder(form);
-  const standing = orders.standing(shown);
-  if (form.settings.mode === 'sequence') {
-    // Of what earlier versions have ordered the number alone is known.
-    const isPosed = (thing: string) =>
-      Object.keys(orders.lastOf(thing, shown.wishes)?.requests ?? {}).some((id) => id in form.orderedPoses);
-    const { gone } = orders.standing({ ...shown, things: shown.things.filter((thing) => !isPosed(thing)) });
-    const warning = repeatWarning({ ...standing, gone }, '再次生成会重做并重新扣点，请只保留失败的服装和姿势');
-    const made = madePoses(form);
-    const isGone = shownOrder(form, firstPosed).things.some((thing) => made.get(thing) === 'gone');
-    return warning || (isGone ? someMadeText : '');
+const idsOf = (orders: readonly LastOrder[] = []): string[] => orders.flatMap(({ requests }) => Object.keys(requests));
+
+const failuresOf = (order: LastOrder | undefined): string[] =>
+  Object.entries(order?.requests ?? {}).flatMap(([id, state]) => (state === 'failed' ? [id] : []));
+
+/** `taken` names failures with the requests that take their place, unless these are noted already. */
+function withTaken(own: readonly LastOrder[], taken: ReadonlyMap<string, string>): LastOrder[] {
+  const known = idsOf(own);
+  return own.map(({ requests, wishes }) => {
+    const now = Object.entries(requests).map(([id, state]) => {
+      const other = taken.get(id) ?? id;
+      return known.includes(other) ? [id, state] : [other, 'unlisted'];
+    });
+    return { requests: Object.fromEntries(now), wishes };
+  });
+}
+
+/** Whoever orders no more of something than has failed of it completes its last order. */
+function withPress(known: KnownOrders, ordered: ReadonlyMap<string, string[]>, wishes: string, isPosed: boolean) {
+  const before = lastOrders(known);
+  const anew: { thing: string; id: string }[] = [];
+  const taken = new Map<string, string>();
+  for (const [thing, ids] of ordered) {
+    const own = idsOf(known[thing]);
+    const added = ids.filter((id) => !own.includes(id));
+    const last = before.lastOf(thing, wishes);
+    const failures = last?.wishes === wishes ? failuresOf(last) : [];
+    if (added.length > failures.length) anew.push(...ids.map((id) => ({ thing, id })));
+    else for (const [place, id] of added.entries()) taken.set(failures[place] ?? '', id);
   }
-  // Asked with every letter that is typed.
-  const gone = standing.gone && orders.standing(missingFirst(form, orders)).gone;
-  return repeatWarning({ ...standing, gone }, '再次生成会重做并重新扣点，请只保留失败的服装和张数');
+  // What was ordered last stands last.
+  const entries = Object.entries(known).toSorted(
+    ([one], [other]) => Number(ordered.has(one)) - Number(ordered.has(other)),
+  );
+  // Made in the same pose, it is there for whoever binds others beside it, too.
+  const now = entries.map(([thing, own]) => [thing, isPosed || ordered.has(thing) ? withTaken(own, taken) : own]);
+  const orders = lastOrders(Object.fromEntries(now));
+  orders.note(anew, wishes);
+  return orders.known.getState();
+}
+
+/** Requests that the form keeps in mind, each under two things: what the seller takes from it may come back. */
+const mostNoted = 2_000;
+
+/** Notes what a press orders: each picture under all poses that are bound, and under its own. */
+export function withOrdered(form: PoseForm, requests: Tasks): PoseForm {
+  const wishes = wishesOf(form.settings);
+  let { orders } = form;
+  for (const bound of [poseSetKey(form.pool), undefined]) {
+    const ordered = new Map<string, string[]>();
+    for (const { id, details } of requests) {
+      const { poseModelAssetId, poseGarmentAssetId, poseGenerationPoseKey } = details ?? {};
+      const thing = pictureOf(poseModelAssetId, poseGarmentAssetId, bound ?? poseGenerationPoseKey);
+      ordered.set(thing, [...(ordered.get(thing) ?? []), id]);
+    }
+    orders = withPress(orders, ordered, wishes, !bound);
+  }
+  const all = Object.entries(orders);
+  const newest = new Set([...all.flatMap(([, own]) => idsOf(own)).slice(-mostNoted), ...requests.map(({ id }) => id)]);
+  return { ...form, orders: Object.fromEntries(all.filter(([, own]) => idsOf(own).some((id) => newest.has(id)))) };
+}
+
+/** What was left and is sent now completes its order, and comes after what was ordered of the same pictures meanwhile. */
+export function withRestSent(form: PoseForm, left: PendingOfBoth): PoseForm {
+  const isOfRest = ({ requests }: LastOrder) => left.some(({ id }) => id in requests);
+  const orders = Object.entries(form.orders).map(([thing, own]) => [
+    thing,
+    own.toSorted((one, other) => Number(isOfRest(one)) - Number(isOfRest(other))),
+  ]);
+  return withOrdered({ ...form, orders: Object.fromEntries(orders) }, left);
+}
+
+/** What the next press would make and charge again: nothing of what it only completes. */
+export function remadePictures(form: PoseForm): string {
+  const shown = shownOrder(form);
+  const { things, wishes } = shown;
+  const orders = lastOrders(form.orders);
+  const completed = [...new Set(things)].flatMap((thing) => {
+    const failures = failuresOf(orders.lastOf(thing, wishes)).map((id) => [id, 'failed']);
+    const count = things.filter((other) => other === thing).length;
+    return count > failures.length ? [] : [[thing, [{ requests: Object.fromEntries(failures), wishes }]]];
+  });
+  const standing = lastOrders({ ...form.orders, ...Object.fromEntries(completed) }).standing(shown);
+  const kept = form.settings.mode === 'random' ? '张数' : '姿势';
+  return repeatWarning(standing, `再次生成会重做并重新扣点，请只保留失败的服装和${kept}`);
 }
 
 /** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
 export function remadeWithRest(form: PoseForm, left: PendingOfBoth): string {
-  const { orders, orderedPoses, settings } = form;
-  const known = new Map(requestsOf(Object.values(orders).flat()));
-  const made = settings.mode === 'sequence' ? madePoses(form) : undefined;
-  const isRemade =
-    left.some(({ id }) => !known.has(id) || made?.has(orderedPoses[id] ?? '')) ||
-    ordersOf(orders).isPaidElsewhere(left);
+  const { things } = shownOrder(form);
+  const own = Object.fromEntries(Object.entries(form.orders).filter(([thing]) => things.includes(thing)));
+  const known = idsOf(Object.values(own).flat());
+  const isRemade = left.some(({ id }) => !known.includes(id)) || lastOrders(own).isPaidElsewhere(left);
   return isRemade ? someMadeText : '';
 }
 
-/**
- * What the last request for each picture in its pose has made, or may. Poses that are taken in turn get other numbers when the
- * seller takes some away.
- */
-function madePoses({ settings, orders, orderedPoses }: PoseForm): ReadonlyMap<string, string> {
-  const wishes = wishesOf(settings);
-  const alike = Object.values(orders).flatMap((own) => own.filter((order) => order.wishes === wishes));
-  const made = new Map(requestsOf(alike).filter(([, state]) => !['unlisted', 'unsent', 'failed'].includes(state)));
-  return new Map(
-    Object.entries(orderedPoses).flatMap(([id, pose]) => {
-      const state = made.get(id);
-      return state ? [[pose, state] as const] : [];
-    }),
-  );
-}
-
-/** Whoever orders as many as have failed makes these, whatever their numbers, and nothing again that is gone. */
-function missingFirst(form: PoseForm, orders: LastOrders): ShownOrder {
-  const wishes = wishesOf(form.settings);
-  const hasFailed = (thing: string) => {
-    const { failed, paid } = orders.standing({ things: [thing], wishes });
-    return failed > 0 && paid === 0;
-  };
-  return shownOrder(form, (_, garmentId, count) => {
-    const missing = firstPictures(form, garmentId, 100).filter(hasFailed);
-    return [...new Set([...missing, ...firstPictures(form, garmentId, count)])].slice(0, count);
-  });
-}
-
-/** As the draft keeps them. Earlier versions wrote the wishes out. */
-export function storedPictures(stored: unknown, settings: PoseGenerationSettings): KnownOrders {
+/** As the draft keeps them. Earlier versions wrote the wishes out, and knew a picture by its number. */
+export function storedPictures(stored: unknown, { settings, pool }: Pick<PoseForm, 'settings' | 'pool'>): KnownOrders {
   const [earlier, now] = [earlierWishesOf(settings), wishesOf(settings)];
   const presentWishes = (wishes: string) => {
     const short = wishes.startsWith('[') ? digest(wishes) : wishes;
     return short === earlier ? now : short;
   };
-  return Object.fromEntries(
-    Object.entries(storedOrders(stored)).map(([picture, orders]) => [
-      picture,
-      orders.map(({ requests, wishes }) => ({ requests, wishes: presentWishes(wishes) })),
-    ]),
-  );
+  const thingsNow = (thing: string): string[] => {
+    if (!thing.startsWith('[')) return [thing];
+    const [modelId, garmentId, number] = JSON.parse(thing);
+    return [poseAt(pool, number - 1), poseSetKey(pool)].map((poses) => pictureOf(modelId, garmentId, poses));
+  };
+  const known = new Map<string, Record<string, LastOrder>>();
+  for (const [thing, orders] of Object.entries(storedOrders(stored))) {
+    for (const [place, order] of orders.entries()) {
+      const wishes = presentWishes(order.wishes);
+      // What was ordered last of each number belongs together.
+      const later = orders.slice(place).filter((other) => presentWishes(other.wishes) === wishes);
+      const key = `${later.length} ${wishes}`;
+      for (const one of thingsNow(thing)) {
+        const own = known.get(one) ?? {};
+        own[key] = { wishes, requests: { ...own[key]?.requests, ...order.requests } };
+        known.set(one, own);
+      }
+    }
+  }
+  return Object.fromEntries([...known].map(([thing, orders]) => [thing, Object.values(orders)]));
 }

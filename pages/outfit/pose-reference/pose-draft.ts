@@ -20,7 +20,7 @@ type CountedPicture = StoredPicture & { count: number };
 type PoseWorkspaceDraft = { settings: PoseGenerationSettings; pool: readonly PoseEntry[] } & (
   | { version: 1; person: StoredPicture | null }
   | { version: 2; people: unknown }
-  | { version: 3; model: unknown; garments: unknown; orders?: unknown; orderedPoses?: PoseForm['orderedPoses'] }
+  | { version: 3; model: unknown; garments: unknown; orders?: unknown }
 );
 
 const mostPoses = 10_000;
@@ -67,8 +67,7 @@ async function readPoseDraft(stored: unknown, listPictures: ListPictures) {
     quantities: Object.fromEntries(garments.map(({ assetId, count }) => [assetId, count])),
     pool,
     settings,
-    orders: storedPictures(stored.version === 3 ? stored.orders : undefined, settings),
-    orderedPoses: (stored.version === 3 && stored.orderedPoses) || {},
+    orders: storedPictures(stored.version === 3 ? stored.orders : undefined, { settings, pool }),
   };
   const messages = [
     kept.length < garments.length && '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复',

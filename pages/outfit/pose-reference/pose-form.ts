@@ -19,10 +19,8 @@ export interface PoseForm {
   quantities: Readonly<Record<string, number>>;
   pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
-  /** The last requests of each picture. */
+  /** The last requests of each picture (`ordered-pictures.ts`). */
   orders: KnownOrders;
-  /** By their ids: the picture in its pose, the newest last. */
-  orderedPoses: Readonly<Record<string, string>>;
 }
 
 const poseGenerationDefaultSettings: PoseGenerationSettings = {
@@ -41,5 +39,4 @@ export const firstPoseForm: PoseForm = {
   pool: [],
   settings: poseGenerationDefaultSettings,
   orders: {},
-  orderedPoses: {},
 };

@@ -1,6 +1,5 @@
 import { accountScopeOf, currentAccountScope } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { digest } from '../../core/base/digest.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -13,7 +12,7 @@ import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import { characterCount, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
 import { isOutfitModel, newerModel, validateOutfitSelection } from '../outfit-models.ts';
 import { pictureTaskRecord } from '../task-record.ts';
-import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
+import { type PoseEntry, poseEntryKey, poseSetKey } from './pose-entry.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
 
 /** Stands before what the seller writes. It names the three references in the order in which they are sent. */
@@ -108,7 +107,7 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
       poseGenerationJobId: `${batchId}:${index}`,
       poseGenerationReferenceVersion: isNewer ? '3.5' : '3',
       poseGenerationPoseKey: poseKey,
-      ...(drawnFrom && { poseDrawnFrom: digest(JSON.stringify(drawnFrom.map(poseEntryKey).toSorted())) }),
+      ...(drawnFrom && { poseDrawnFrom: poseSetKey(drawnFrom) }),
       ...(pose.source === 'custom'
         ? { poseSource: 'custom', poseCustomAssetId: pose.assetId }
         : { poseSource: 'system', poseTemplateId: String(pose.templateId) }),

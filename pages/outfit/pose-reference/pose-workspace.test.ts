@@ -752,6 +752,72 @@ test('of several that failed one is ordered alone: until the seller has it, he r
   expect(sent).toHaveLength(4);
 });
 
+const isBeingMade = '上一批仍在生成，再次提交会全部重做并重新扣点';
+
+/** What becomes of each picture in its turn: it is made (m), still being made (r), fails (f), or is refused for want of points (x). */
+type PressedFor = [bound: string, pictures: string, mode: PoseMode];
+
+test.each<[what: string, presses: PressedFor[], next: PressedFor, warning: string]>([
+  ['none of its poses was ordered', [['a', 'rr', 'sequence']], ['b', 'mm', 'sequence'], ''],
+  ['none of the poses that it may draw was ordered', [['a', 'rr', 'random']], ['bc', 'mm', 'random'], ''],
+  ['a pose is made, whatever else was bound with it', [['ab', 'rr', 'random']], ['b', 'm', 'sequence'], isBeingMade],
+  ['one of two is there, and one under way', [['ab', 'mr', 'random']], ['ba', 'm', 'random'], isBeingMade],
+  ['of two one has failed', [['ab', 'rf', 'random']], ['ba', 'm', 'random'], ''],
+  [
+    'what had failed was made alone',
+    [
+      ['ab', 'mf', 'sequence'],
+      ['b', 'm', 'random'],
+    ],
+    ['ab', 'mm', 'random'],
+    '',
+  ],
+  [
+    'more than had failed was refused',
+    [
+      ['a', 'rf', 'random'],
+      ['a', 'xx', 'random'],
+    ],
+    ['a', 'mm', 'random'],
+    '请只保留失败',
+  ],
+  [
+    'all of a second press was refused',
+    [
+      ['a', 'r', 'random'],
+      ['a', 'xx', 'random'],
+    ],
+    ['a', 'm', 'random'],
+    isBeingMade,
+  ],
+])('before a press the seller reads only what is so: %s', async (_, presses, next, warning) => {
+  const page = await openPage();
+  const { answers, sentIds } = page.computer;
+  const { submit } = answers;
+  let pictures = '';
+  const isOf = (id: string, letter: string) => pictures[sentIds.indexOf(id)] === letter;
+  answers.submit = (id) => {
+    if (isOf(id, 'x')) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+    return submit(id);
+  };
+  answers.lookup = (id) => lookupAnswer(id, isOf(id, 'x') ? 'not_found' : 'accepted');
+  answers.query = (id) => taskReply(id, isOf(id, 'm') ? 'completed' : isOf(id, 'f') ? 'failed' : 'running');
+  const arrange = ([bound, { length }, mode]: PressedFor) => {
+    page.setPosePool(poses.filter(({ templateId }) => bound.includes(templateId)));
+    page.setGarmentCount('衣服0', length);
+    page.changeSettings({ mode });
+  };
+  await page.arrange([1]);
+  for (const press of presses) {
+    arrange(press);
+    pictures += press[1];
+    await page.generate();
+    await page.passMinutes(1);
+  }
+  arrange(next);
+  expect(warningOf(page)).toEqual(warning && expect.stringContaining(warning));
+});
+
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'what %s has left is sent after a long weekend, alone and without a warning, and a refusal is told',
   async (model) => {

@@ -1,9 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { isTaskDone } from '../../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isAt } from '../../core/base/task-states.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
 import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
+import type { PoseMode } from './draw-poses.ts';
 import type { PoseForm } from './pose-form.ts';
 import { createPoseWorkspace, type PoseWorkspace } from './pose-workspace.ts';
 import { submitButton } from './submit-button.ts';
@@ -15,17 +18,18 @@ const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/pn
 const pictureOf = ({ details }: StoredGenerationTask) => `${details?.poseModelAssetId} ${details?.poseGarmentAssetId}`;
 const wishesOfForm = ({ settings: { prompt, model } }: PoseForm) => `${prompt.trim()} ${model}`;
 
+const boundTo = ({ pool }: PoseForm) =>
+  pool
+    .map(({ name }) => name)
+    .toSorted()
+    .join();
+
 /** A seller who lets poses be drawn wants any of them. */
 function isAsGood(wanted: Order<PoseForm>, other: Order<PoseForm>): boolean {
   const [one, another] = [wanted, other].map(({ request, form }) => [pictureOf(request), wishesOfForm(form)].join());
   const isSamePose = wanted.request.details?.poseTemplateId === other.request.details?.poseTemplateId;
-  const boundTo = ({ form }: Order<PoseForm>) =>
-    form.pool
-      .map(({ name }) => name)
-      .toSorted()
-      .join();
   const areDrawn = [wanted, other].every(({ form }) => form.settings.mode === 'random');
-  return one === another && (isSamePose || (areDrawn && boundTo(wanted) === boundTo(other)));
+  return one === another && (isSamePose || (areDrawn && boundTo(wanted.form) === boundTo(other.form)));
 }
 
 /** Does forty things in any order, and checks each press. Gives how many failures were left out as made good. */
@@ -36,27 +40,48 @@ async function sell(seed: number): Promise<number> {
   const shop = await randomShop<PoseForm, PoseWorkspace>(random, open, isAsGood);
   const { charged, page, below, oneOf, during } = shop;
   const story: string[] = [`seller ${seed}`];
-  const wishes = () => wishesOfForm(page().form());
-  /** By request: what was wished beside the pictures. */
-  const wishesOf = new Map<string, string>();
-  const numberedOf = (request: StoredGenerationTask) =>
-    `${pictureOf(request)} ${request.details?.poseGarmentOutputNumber}`;
-  /** Each pose comes once more when all have come. */
-  const roundOf = (number: number, { pool }: Pick<PoseForm, 'pool'>) => Math.ceil(number / pool.length);
-  const posedOf = (request: StoredGenerationTask) => {
-    const { poseTemplateId, poseGarmentOutputNumber } = request.details ?? {};
-    const { form } = shop.ordered.get(request.id) as Order<PoseForm>;
-    return `${pictureOf(request)} ${poseTemplateId} ${roundOf(Number(poseGarmentOutputNumber), form)}`;
-  };
-  const statusOf = ({ id }: StoredGenerationTask) =>
+  const isPaid = (id: string) => charged.some(({ request, hasFailed }) => request.id === id && !hasFailed);
+  const statusOf = (id: string) =>
     page()
       .readPending()
-      .find((request) => request.id === id)?.status ?? '已完成';
+      .find((request) => request.id === id)?.status;
+  const hasFailed = (id: string) => !isPaid(id) && isAt({ status: statusOf(id) ?? '生成失败' }, 'failed');
+  const isDone = (id: string) => isPaid(id) && isTaskDone(statusOf(id) ?? '已完成');
 
-  const lastMaker = (id: string): string => {
-    const other = shop.hidden.get(id);
-    return other ? lastMaker(other) : id;
+  /** Each picture by its pose, or by all that are bound, where any of them will do. */
+  const namesOf: Record<PoseMode, (picture: string, pose: string | undefined, form: PoseForm) => string> = {
+    sequence: (picture, pose, form) => [picture, pose, wishesOfForm(form)].join(),
+    random: (picture, _, form) => [picture, boundTo(form), wishesOfForm(form)].join(),
   };
+  const nameIn = (mode: PoseMode, form: PoseForm) => (request: StoredGenerationTask) =>
+    namesOf[mode](pictureOf(request), request.details?.poseTemplateId, form);
+  /** Requests that have left. */
+  const left = new Set<string>();
+  /** By picture: the requests of each press for it. Whoever orders no more than has failed completes the one before. */
+  const presses = new Map<string, Set<string>[]>();
+  const lastPress = (name: string): string[] => {
+    const all = presses.get(name) ?? [];
+    return [...(all.findLast((ids) => [...ids].some(isPaid)) ?? [])].filter((id) => left.has(id));
+  };
+  function notePress(requests: readonly StoredGenerationTask[], form: PoseForm): void {
+    for (const mode of ['sequence', 'random'] as const) {
+      const nameOf = nameIn(mode, form);
+      for (const name of new Set(requests.map(nameOf))) {
+        const isOfRest = (press: ReadonlySet<string>) => requests.some(({ id }) => press.has(id));
+        const own = (presses.get(name) ?? []).toSorted((one, other) => Number(isOfRest(one)) - Number(isOfRest(other)));
+        presses.set(name, own);
+        const ids = requests.filter((request) => nameOf(request) === name).map(({ id }) => id);
+        const added = ids.filter((id) => !own.some((press) => press.has(id)));
+        const failures = lastPress(name).filter(hasFailed);
+        if (added.length > failures.length) presses.set(name, [...own, new Set(ids)]);
+        // Made in the same pose, it is there whatever is bound beside it.
+        else
+          for (const press of mode === 'sequence' ? [...presses.values()].flat() : own) {
+            for (const [place, id] of added.entries()) if (press.delete(failures[place] ?? '')) press.add(id);
+          }
+      }
+    }
+  }
 
   async function changeAndTakeBack(): Promise<void> {
     const { pool, garments, quantities, settings } = page().form();
@@ -76,51 +101,55 @@ async function sell(seed: number): Promise<number> {
 
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const { count, label, warning } = submitButton(page().form(), page().readPending());
-    const { model, garments, quantities, pool, settings } = page().form();
+    const form = page().form();
+    const { model, garments, quantities, pool, settings } = form;
     if (!model || count < 1) return;
     const wanted = garments.flatMap(({ assetId, id }) =>
-      Array.from({ length: quantities[id] ?? 0 }, (_, place) => `${model.assetId} ${assetId} ${place + 1}`),
-    );
-    const alike = charged.filter(({ request, hasFailed }) => !hasFailed && wishesOf.get(request.id) === wishes());
-    /** A picture whose failure was made good is there, too, under another number. */
-    const madeGood = [...shop.ordered.values()].flatMap(({ request, form }) => {
-      const other = alike.find((made) => made.request.id === lastMaker(request.id));
-      return wishesOfForm(form) === wishes() && other ? [{ picture: numberedOf(request), request: other.request }] : [];
-    });
-    const there = wanted.flatMap(
-      (picture) =>
-        alike.findLast(({ request }) => numberedOf(request) === picture)?.request ??
-        madeGood.findLast((made) => made.picture === picture)?.request ??
-        [],
+      Array.from({ length: quantities[id] ?? 0 }, (_, place) =>
+        namesOf[settings.mode](`${model.assetId} ${assetId}`, pool[place % pool.length]?.templateId, form),
+      ),
     );
     const gone = shop.goneIds();
-    /** Taken in turn, a pose may have had another number. */
-    const posed = garments.flatMap(({ assetId, id }) =>
-      Array.from({ length: quantities[id] ?? 0 }, (_, place) => {
-        const pose = pool[place % pool.length]?.templateId;
-        return `${model.assetId} ${assetId} ${pose} ${roundOf(place + 1, { pool })}`;
-      }),
-    );
-    const lastPosed = posed.flatMap((one) => alike.findLast(({ request }) => posedOf(request) === one)?.request ?? []);
-    const isGone = (settings.mode === 'sequence' ? lastPosed : there).some(({ id }) => gone.has(id));
-    const areMade = there.length === wanted.length && there.every((request) => isTaskDone(statusOf(request)));
-    const isWhole = areMade && !isGone;
+    /** Of each picture that isn't only completed: what is there. */
+    const there = [...new Set(wanted)].flatMap((name) => {
+      const ids = lastPress(name);
+      const number = wanted.filter((other) => other === name).length;
+      const failures = ids.filter(hasFailed);
+      return ids.length > 0 && number > failures.length ? [{ number, ids }] : [];
+    });
+    const isWhole =
+      there.length === new Set(wanted).size &&
+      there.every(({ number, ids }) => ids.length >= number && ids.every((id) => isDone(id) && !gone.has(id)));
     if (below(2) === 0) await changeAndTakeBack();
-    const paid = await during(page().generate, trouble);
-    for (const { id } of paid) wishesOf.set(id, wishes());
+    const made = charged.map(({ request }) => request.id).filter(isPaid);
+    const sent: StoredGenerationTask[] = [];
+    const onOrder = (request: StoredGenerationTask) => {
+      sent.push(request);
+      if (trouble.isConnected !== false) left.add(request.id);
+      trouble.onOrder?.(request);
+    };
+    const paid = await during(page().generate, { ...trouble, onOrder });
     const { message } = page().view.getState();
     story.push(`${label} ${warning} ${paid.length} ${message}`);
     const expected = message ? 0 : count - keptBack(count);
     expect(Number.isNaN(expected) || paid.length === expected, story.join('\n')).toBe(true);
+    const isRest = label.startsWith('继续');
+    const isRemade = sent
+      .map(nameIn(settings.mode, form))
+      .some((name) =>
+        presses.get(name)?.some((ids) => made.some((id) => ids.has(id)) && !sent.some(({ id }) => ids.has(id))),
+      );
     // Whoever has all of it wants it once more.
-    const isPlain = (there.length === 0 && !isGone) || isWhole;
-    if (paid.length > 0 && label.startsWith('开始')) expect(isPlain || warning !== '', story.join('\n')).toBe(true);
-    const isSame = settings.mode === 'sequence' ? [numberedOf, posedOf] : [numberedOf];
-    const remade = paid.filter((one) => alike.some(({ request }) => isSame.some((of) => of(request) === of(one))));
-    if (label.startsWith('继续')) expect(remade.length === 0 || warning !== '', story.join('\n')).toBe(true);
+    const isPlain = isRest ? !isRemade : there.length === 0 || isWhole;
+    expect(paid.length === 0 || isPlain || warning !== '', story.join('\n')).toBe(true);
     const batch = charged.filter(({ request }) => request.generationBatchId === paid[0]?.generationBatchId);
-    const pictures = batch.map(({ request }) => numberedOf(request));
+    const pictures = batch.map(({ request }) => `${pictureOf(request)} ${request.details?.poseGarmentOutputNumber}`);
     expect(new Set(pictures).size, story.join('\n')).toBe(pictures.length);
+    const isOfPress = ({ generationBatchId }: StoredGenerationTask) => generationBatchId === sent[0]?.generationBatchId;
+    const waiting = page()
+      .readPending()
+      .filter((request) => isOfPress(request) && isUnsent(request));
+    notePress([...new Map([...sent, ...waiting].map((request) => [request.id, request])).values()], form);
   }
 
   const garment = () => oneOf(page().form().garments)?.id ?? '';
