@@ -20,7 +20,7 @@ export function videoToolOutputs(job: VideoToolJob): VideoToolOutput[] {
   if (isVoiceJob(job)) return [...outputOf('voice'), ...outputOf('background')];
   const videos = outputOf('video');
   if (videos.length > 0 || !job.video_url) return videos;
-  return [{ kind: 'video', label: '处理后视频', url: job.video_url }];
+  return [{ kind: 'video', label: '', url: job.video_url }];
 }
 
 /** Whether to ask again. A succeeded job may still wait for its outputs. */

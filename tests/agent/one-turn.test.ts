@@ -528,6 +528,16 @@ describe('what is said of a message that came back', () => {
     expect(shown(agent)).toEqual(['做一张图', cameBack]);
   });
 
+  test('shows again though something was refused in another conversation meanwhile', async () => {
+    const { agent, first, other, sent } = await lose();
+    await sent;
+    agent.setActiveId(other);
+    await agent.addFile(new File(['x'], 'a.gif', { type: 'image/gif' }));
+    expect(shown(agent)).toEqual(['', wrongFormat]);
+    agent.setActiveId(first);
+    expect(shown(agent)).toEqual(['做一张图', cameBack]);
+  });
+
   test('leaves the other conversations alone when its own was deleted', async () => {
     const { agent, first, other, sent } = await lose();
     await sent;

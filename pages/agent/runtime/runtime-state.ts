@@ -100,7 +100,7 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     ready: false,
     turns: [],
   }));
-  /** The newest last. What is said of messages lies under their conversation, what concerns all under ''. */
+  /** What is said of messages lies under their conversation, what concerns all under ''. */
   const errors = new Map<string, { text: string; source: ErrorSource }>();
   const showError = () => view.setState(({ activeId }) => ({ error: state.errorIn(activeId) }));
 
@@ -151,14 +151,10 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
     key: (name: string) => `${name}:${account.accountScope}`,
     isLive: () => state.pages > 0 && isAccountScopeCurrent(account) && accountScopeOf(session) === account.accountScope,
 
-    errorIn(id: string): string {
-      const here = [...errors].flatMap(([place, error]) => (!place || place === id ? error : []));
-      // What a cut line says goes away by itself, and the rest shows again.
-      return (here.find(({ source }) => source === 'refresh') ?? here.at(-1))?.text ?? '';
-    },
+    /** What concerns all comes first: it goes by itself or with the next press, and then the rest shows. */
+    errorIn: (id: string): string => (errors.get('') ?? errors.get(id))?.text ?? '',
     fail(error: unknown, source: ErrorSource = 'other', conversationId = ''): void {
       if (!state.isLive()) return;
-      errors.delete(conversationId);
       errors.set(conversationId, { text: errorText(error), source });
       showError();
     },

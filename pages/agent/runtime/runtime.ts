@@ -58,7 +58,10 @@ export function createAgentRuntime(
   return {
     view: state.view,
     box: state.box,
-    setActiveId: show,
+    setActiveId(id: string): void {
+      state.clearError();
+      show(id);
+    },
     create: () => create(),
     send: (text: string) => sendMessage(state, text),
     addFile: (file: File) => addFile(state, file),
