@@ -14,10 +14,8 @@ export interface OutfitPair {
   modelId: string;
   /** From 2 on: the piece has this model once more. */
   variant?: number;
-  /** The image models that have made it. Their tasks don't stay that long. */
-  madeBy?: readonly string[];
-  /** The batch that was making it at the last press, which left it out. That may be an earlier one. */
-  runningBatchId?: string;
+  /** The batches that were making it at a press, which left it out. Earlier drafts name the last one alone. */
+  runningBatchId?: string | readonly string[];
 }
 
 export const mostPairs = 100;

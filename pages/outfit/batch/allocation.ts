@@ -18,11 +18,9 @@ const recounted = (form: OutfitForm, changes: Partial<OutfitForm> = {}): OutfitF
 /** The pairs were set by hand, so the counts follow them. In a new batch none of them is made. */
 function setByHand(form: OutfitForm, pairs: readonly OutfitPair[], batchId = form.allocationBatchId): OutfitForm {
   const countOf = (garmentId: string) => pairs.filter((pair) => pair.garmentId === garmentId).length;
-  const isSame = batchId === form.allocationBatchId;
   return {
     ...form,
-    pairs: isSame ? pairs : pairs.map(({ madeBy: _, runningBatchId: __, ...pair }) => pair),
-    orderedBy: isSame ? form.orderedBy : [],
+    pairs: batchId === form.allocationBatchId ? pairs : pairs.map(({ runningBatchId: _, ...pair }) => pair),
     quantities: Object.fromEntries(form.garments.map(({ id }) => [id, countOf(id)])),
     allocationDirty: false,
     allocationMode: 'manual',

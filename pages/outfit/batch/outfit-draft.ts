@@ -9,7 +9,7 @@ import { mostPairs, type OutfitPair, outfitPairId } from '../pairs.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { mostMaterials } from '../workspace/materials.ts';
 import { firstOutfitForm, type MaterialKind, type OutfitForm, type OutfitMaterial } from './outfit-form.ts';
-import { modelsOf, withMadePairs } from './pair-states.ts';
+import { noteOf, withMadePairs } from './pair-states.ts';
 
 interface StoredMaterial {
   id: string;
@@ -27,17 +27,23 @@ type Arrangement = Pick<
   | 'allocated'
   | 'allocationMode'
   | 'allocationBatchId'
-  | 'orderedBy'
-  | 'madePieces'
+  | 'made'
 >;
+
+/** What earlier versions kept of what was made: the image models of each pair, of the allocation and of each piece. */
+interface EarlierMade {
+  pairs: readonly (OutfitPair & { madeBy?: readonly string[] })[];
+  orderedBy?: readonly string[];
+  madePieces?: Readonly<Record<string, readonly string[]>>;
+}
 
 /** What is kept of the form. The first version had only the upper half. */
 type OutfitWorkspaceDraft = {
   version: 1;
   materials: readonly StoredMaterial[];
-  pairs: readonly OutfitPair[];
   settings: OutfitSettings;
-} & Partial<Arrangement>;
+} & EarlierMade &
+  Partial<Arrangement>;
 
 export const outfitDraft: FormDraft<OutfitForm> = {
   key: accountKeys.outfitWorkspace,
@@ -72,10 +78,12 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
   const models = bound('model');
   const isGone = garments.length + models.length < materials.length;
   const ids = new Set([...garments, ...models].map(({ id }) => id));
-  const keptPairs = pairs.filter(
-    ({ id, garmentId, modelId, variant }) =>
-      outfitPairId(garmentId, modelId, variant) === id && ids.has(garmentId) && ids.has(modelId),
-  );
+  const keptPairs = pairs
+    .filter(
+      ({ id, garmentId, modelId, variant }) =>
+        outfitPairId(garmentId, modelId, variant) === id && ids.has(garmentId) && ids.has(modelId),
+    )
+    .map(({ madeBy: _, ...pair }) => pair);
   const countOf = (garmentId: string) =>
     pairs.length > 0 ? pairs.filter((pair) => pair.garmentId === garmentId).length : 1;
 
@@ -101,8 +109,7 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
     allocated: stored.allocated,
     allocationMode: stored.allocationMode ?? 'manual',
     allocationBatchId: stored.allocationBatchId ?? '',
-    orderedBy: stored.orderedBy ?? modelsOf(keptPairs),
-    madePieces: stored.madePieces ?? {},
+    made: [...new Set([...(stored.made ?? []), ...earlierNotes(stored)])],
   };
   const messages = [
     keepsOldPairs && '旧配对已保留；如需按新数量生成，请点重新分配。',
@@ -110,6 +117,16 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
     movedMessage,
   ];
   return { form, message: messages.find(Boolean) || '' };
+}
+
+function earlierNotes({ pairs, orderedBy, madePieces = {}, allocationBatchId = '' }: OutfitWorkspaceDraft): string[] {
+  const ofPairs = pairs.flatMap(({ id, madeBy = [] }) => madeBy.map((model) => ({ id, model })));
+  const ofPieces = Object.entries(madePieces).flatMap(([id, models]) => models.map((model) => noteOf(model, id)));
+  return [
+    ...ofPieces,
+    ...(orderedBy ?? ofPairs.map(({ model }) => model)).map((model) => noteOf(model, allocationBatchId)),
+    ...ofPairs.map(({ id, model }) => noteOf(model, allocationBatchId, id)),
+  ];
 }
 
 function assertDraft(stored: unknown): asserts stored is OutfitWorkspaceDraft {
@@ -159,7 +176,7 @@ function assertArrangement(stored: OutfitWorkspaceDraft): void {
     isFlag(stored.avoidDuplicatePoses) &&
     isFlag(stored.allocationDirty) &&
     Object.values(stored.madePieces ?? {}).every(Array.isArray) &&
-    (stored.orderedBy === undefined || Array.isArray(stored.orderedBy)) &&
+    [stored.orderedBy, stored.made].every((list) => list === undefined || Array.isArray(list)) &&
     (mode === undefined || mode === 'auto' || mode === 'manual') &&
     typeof batchId === 'string' &&
     batchId.length <= 200;

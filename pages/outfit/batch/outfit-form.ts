@@ -27,10 +27,8 @@ export interface OutfitForm {
   allocationMode: 'auto' | 'manual';
   /** What was made with this allocation isn't made again. */
   allocationBatchId: string;
-  /** The image models with which 开始生成 has made pictures of this allocation. */
-  orderedBy: readonly string[];
-  /** By piece: the image models that have made a picture of it, in whatever batch. */
-  madePieces: Readonly<Record<string, readonly string[]>>;
+  /** What was made, in short notes (`pair-states.ts`), the newest last. The tasks don't stay that long. */
+  made: readonly string[];
   allocationWarnings: readonly string[];
   settings: OutfitSettings;
 }
@@ -52,8 +50,7 @@ export const firstOutfitForm: OutfitForm = {
   allocationDirty: false,
   allocationMode: 'auto',
   allocationBatchId: '',
-  orderedBy: [],
-  madePieces: {},
+  made: [],
   allocationWarnings: [],
   settings: outfitDefaultSettings,
 };

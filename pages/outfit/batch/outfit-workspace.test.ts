@@ -559,6 +559,31 @@ test('a pair that one model is working on can be made by another', async () => {
   expect(page.computer.sent.map(({ model }) => model)).toEqual(['image_gpt', 'image_nanoBanana2']);
 });
 
+test('what one model has made for an earlier allocation stays made while another is still at work', async () => {
+  const page = await openPage();
+  const { answers, reply, sent } = page.computer;
+  const { queryOlder } = answers;
+  const [one, other] = ['image_gpt', 'image_nanoBanana2'] as [string, string];
+  const order = async (model: string) => {
+    page.changeSettings({ model });
+    await page.submit();
+  };
+  answers.queryOlder = (id) => reply(id, 'processing');
+  await page.arrange(1, 1, 1);
+  for (const model of [one, other]) {
+    await page.allocatePairs();
+    await order(model);
+  }
+  await page.allocatePairs();
+  await order(one);
+  const [first] = sent;
+  answers.queryOlder = (id) => (id === first?.client_request_id ? queryOlder(id) : reply(id, 'processing'));
+  await page.passMinutes(1);
+  await order(other);
+  page.changeSettings({ model: one });
+  expect([sent.length, page.button().label]).toEqual([2, '所选组合均已完成']);
+});
+
 test('a photo that keeps the others back is named', async () => {
   const page = await openPage();
   const files = ['好图.png', '坏图.jpg'].map((name) => new File(name.startsWith('好') ? ['x'] : [], name));
@@ -612,6 +637,24 @@ test('a photo that was deleted from the library is missed, and said so', async (
     ['衣服1.png'],
     '部分素材已从资产库移除，请重新添加；已有任务仍可恢复',
   ]);
+});
+
+test('what an earlier version has noted as made counts on', async () => {
+  const { computer, ...first } = await openPage();
+  const { texts } = computer.storage;
+  await first.arrange(2, 1, 1);
+  await first.allocatePairs();
+  first.stop();
+  const key = 'plrn.outfit.workspace.v1:domestic:account:actor-7';
+  const { made: _, pairs, ...draft } = JSON.parse(texts.get(key) ?? '');
+  const madeBy = ['image_gpt_2_5'];
+  const noted = { pairs: [{ ...pairs[0], madeBy }, pairs[1]], madePieces: { [pairs[0].garmentId]: madeBy } };
+  texts.set(key, JSON.stringify({ ...draft, ...noted, orderedBy: madeBy }));
+
+  const later = await openPage(computer);
+  expect(later.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: '' });
+  await later.allocatePairs();
+  expect(later.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
 });
 
 test.each<[what: string, draft: Record<string, unknown>, expected: object]>([

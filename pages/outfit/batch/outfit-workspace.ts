@@ -1,4 +1,3 @@
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
@@ -29,7 +28,7 @@ import {
 import { buildBatch } from './build-batch.ts';
 import { outfitDraft } from './outfit-draft.ts';
 import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
-import { pairStates, withArrivedPairs, withRunningPairs } from './pair-states.ts';
+import { pairStates, withRunningPairs } from './pair-states.ts';
 
 /** The picture, and what its seller calls it now: the library knows a photo by its first name. */
 type NamedPicture = Pick<OutfitMaterial, 'asset' | 'name'>;
@@ -109,7 +108,6 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         allocationDirty: false,
         allocationMode: 'auto',
         allocationBatchId: newBatchId(),
-        orderedBy: [],
       });
       // An earlier batch may be making all of them: the button is grey then.
       const { newPairs } = pairStates(form(), work.readPending(), work.clock.now());
@@ -138,30 +136,24 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     await runWithConcurrency(unknown, recognise, { concurrency: 2, assertCurrent: assertWanted });
   }
 
-  /** For a press that orders the pairs at once. It leaves out what is being made now, also where that comes meanwhile. */
-  async function allocateForOrder(): Promise<void> {
+  const shownPending = () => {
     const { newer, older } = work.view.getState();
-    const open = new Set([...newer.pending, ...older.pending].map(({ id }) => id));
-    /** As they were last listed: a card can be closed as soon as its picture is there. */
-    const listed = new Map<string, StoredGenerationTask>();
-    const unfollow = work.view.subscribe(({ tasks }) => {
-      for (const task of tasks) if (open.has(task.id)) listed.set(task.id, task);
-    });
-    await allocatePairs();
-    unfollow();
-    if (!form().allocationDirty) work.keepNoted(withArrivedPairs(form(), [...listed.values()]));
-  }
+    return [...newer.pending, ...older.pending];
+  };
 
   /** Sends what needs a picture: all new pairs, or those that are named. */
   async function submit(pairIds?: readonly string[], isRegenerating = false): Promise<void> {
     const pressedAt = work.clock.now();
+    /** It leaves them out, also where they come while poses are recognised. */
+    const running = shownPending();
     if (!pairIds && form().allocationDirty) {
-      await allocateForOrder();
+      await allocatePairs();
       if (form().allocationDirty) return;
     }
     await during('batch', '', async () => {
       work.readTasks();
       const outputDir = work.outputDir();
+      if (!pairIds) work.keepNoted(withRunningPairs(form(), running));
       const arranged = form();
       const { settings } = arranged;
       refuseUnless(outputDir.trim() !== '', '请先选择保存目录');
@@ -170,7 +162,6 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
       const pending = work.readPending();
       const { isProcessing, newPairs } = pairStates(arranged, pending, pressedAt);
-      if (!pairIds) work.keepNoted(withRunningPairs(arranged, pending));
       const orderable = isRegenerating ? arranged.pairs.filter((pair) => !isProcessing(pair)) : newPairs;
       const pairs = orderable.filter(({ id }) => pairIds?.includes(id) ?? true);
       const isDistinct = new Set(pairs.map(({ id }) => id)).size === pairs.length;
@@ -225,8 +216,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     submit: (pairIds?: readonly string[]) => submit(pairIds),
     /** Nobody knows what became of the last picture that was ordered of the pair, and it may have been paid for. */
     isLost(pairId: string): boolean {
-      const { newer, older } = work.view.getState();
-      const { isLost } = pairStates(form(), [...newer.pending, ...older.pending], work.clock.now());
+      const { isLost } = pairStates(form(), shownPending(), work.clock.now());
       return form().pairs.some((pair) => pair.id === pairId && isLost(pair));
     },
     /** The picture of a pair once more, with the settings of the moment. */

@@ -1,3 +1,4 @@
+import { digest } from '../../core/base/digest.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
@@ -17,10 +18,20 @@ type Task = Pick<
   | 'createdAt'
   | 'leftAt'
 >;
-type Allocation = Pick<OutfitForm, 'pairs' | 'settings'>;
+type Allocation = Pick<OutfitForm, 'pairs' | 'settings' | 'allocationBatchId' | 'made'>;
 
 /** In the details of a picture that was made anew from its card. */
 export const regenerated = 'outfitRegenerated';
+
+/** That an image model has made something of a piece, something of an allocation, or a pair of it. */
+export const noteOf = (model: string, ...of: readonly (string | undefined)[]): string =>
+  digest(JSON.stringify([model, ...of]));
+
+/** Whether the image model that is chosen has left the note. */
+function notedOf({ made, settings }: Allocation) {
+  const notes = new Set(made);
+  return (...of: readonly string[]) => notes.has(noteOf(settings.model, ...of));
+}
 
 /** With the service, or perhaps. What never left is ordered anew by the next press. */
 const openTasks = <Open extends Task>({ settings }: Pick<OutfitForm, 'settings'>, pending: readonly Open[]): Open[] =>
@@ -31,8 +42,11 @@ const openTasks = <Open extends Task>({ settings }: Pick<OutfitForm, 'settings'>
  * may have been paid for: such pairs come after all others, and alone.
  */
 export function pairStates(form: Allocation, pending: readonly Task[], now: number) {
-  const { pairs, settings } = form;
+  const { pairs, allocationBatchId } = form;
   const open = openTasks(form, pending);
+  const isNoted = notedOf(form);
+  const isMade = ({ id, runningBatchId = [] }: OutfitPair) =>
+    [allocationBatchId, runningBatchId].flat().some((batchId) => isNoted(batchId, id));
   const isOf = (tasks: readonly Task[]) => {
     const ids = new Set(tasks.map(({ details }) => details?.outfitPairId));
     return ({ id }: OutfitPair) => ids.has(id);
@@ -40,7 +54,7 @@ export function pairStates(form: Allocation, pending: readonly Task[], now: numb
   const isOrdered = isOf(open);
   const isProcessing = isOf(open.filter((task) => !isLostForLong(task, now)));
   const isLost = (pair: OutfitPair) => isOrdered(pair) && !isProcessing(pair);
-  const missing = pairs.filter(({ madeBy }) => !madeBy?.includes(settings.model));
+  const missing = pairs.filter((pair) => !isMade(pair));
   const added = missing.filter((pair) => !isOrdered(pair));
   return {
     isProcessing,
@@ -55,18 +69,19 @@ export function pairStates(form: Allocation, pending: readonly Task[], now: numb
  * already is ordered alone.
  */
 export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number): string {
-  const { garments, pairs, quantities, settings, madePieces, orderedBy, allocationDirty } = form;
+  const { garments, pairs, quantities, allocationBatchId, allocationDirty } = form;
   const { newPairs, isLost } = pairStates(form, pending, now);
   const again = allocationDirty ? 0 : newPairs.filter(isLost).length;
   if (again > 0) return repeatWarning({ paid: again, failed: 0, added: 0, running: again, unsaved: 0, lost: again });
   const open = openTasks(form, pending);
-  const isOrdered = orderedBy.includes(settings.model) || open.some((task) => isOfAllocation(task, form));
+  const isNoted = notedOf(form);
+  const isOrdered = isNoted(allocationBatchId) || open.some((task) => isOfAllocation(task, form));
   if (isOrdered && !allocationDirty) return '';
   const wanted = allocationDirty
     ? garments.filter(({ id }) => (quantities[id] ?? 0) > 0).map(({ id }) => id)
     : newPairs.map(({ garmentId }) => garmentId);
   const pieces = [...new Set(wanted)];
-  const made = pieces.filter((id) => madePieces[id]?.includes(settings.model)).length;
+  const made = pieces.filter((id) => isNoted(id)).length;
   const isUnanswered = (task: Task) => (!task.taskId && isAt(task, 'lost')) || isLostForLong(task, now);
   const answered = open.filter((task) => !isUnanswered(task));
   // A press leaves out the pairs that are still being made.
@@ -121,68 +136,31 @@ const isOfAllocation = (
 export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): OutfitForm {
   const running = openTasks(form, pending);
   const pairs = form.pairs.map((pair) => {
-    const runningBatchId = running.findLast(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
-    return runningBatchId ? { ...pair, runningBatchId } : pair;
+    const batchId = running.findLast(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
+    return batchId ? { ...pair, runningBatchId: [...new Set([pair.runningBatchId ?? [], batchId].flat())] } : pair;
   });
   return { ...form, pairs };
 }
 
-const isMade = (task: Task) => isAt(task, 'saved', 'partly');
+/** More than a seller has at hand. */
+const mostNotes = 5_000;
 
-/** The same pair where none of the pictures is of it, or its models are known. */
-function withMakers(pair: OutfitPair, made: readonly Task[]): OutfitPair {
-  const { id, madeBy = [] } = pair;
-  const models = made.flatMap(({ details, selectedClientModel: model }) =>
-    details?.outfitPairId === id && model && !madeBy.includes(model) ? [model] : [],
-  );
-  return models.length > 0 ? { ...pair, madeBy: [...new Set([...madeBy, ...models])] } : pair;
-}
-
-/** Notes on new pairs what the image model has made of them since the press for which they were found. */
-export function withArrivedPairs(form: OutfitForm, tasks: readonly Task[]): OutfitForm {
-  const made = tasks.filter((task) => isMade(task) && task.selectedClientModel === form.settings.model);
-  return made.length > 0 ? { ...form, pairs: form.pairs.map((pair) => withMakers(pair, made)) } : form;
-}
-
-/** The image models that have made one of the pairs. */
-export const modelsOf = (pairs: readonly OutfitPair[]): string[] => [
-  ...new Set(pairs.flatMap(({ madeBy = [] }) => madeBy)),
-];
-
-/**
- * Notes on the pairs what the tasks of this allocation have made, and which pieces have a picture at all. The same form
- * where that is known already.
- */
+/** Notes what the tasks have made. The same form where that is known already. */
 export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocationBatchId'> & Partial<OutfitForm>>(
   form: Form,
   tasks: readonly Task[],
 ): Form {
-  const { pairs, allocationBatchId, madePieces = {}, orderedBy = modelsOf(pairs) } = form;
-  const done = tasks.filter(isMade);
-  const pieces = withMadePieces(madePieces, done);
-  const noted = pairs.map((pair) => {
-    const isOfPair = ({ generationBatchId: id }: Task) =>
-      !allocationBatchId || id === allocationBatchId || id === pair.runningBatchId;
-    return withMakers(pair, done.filter(isOfPair));
+  const { allocationBatchId, made = [] } = form;
+  const notes = tasks.flatMap((task) => {
+    const { details, selectedClientModel: model, generationBatchId } = task;
+    if (!isAt(task, 'saved', 'partly') || !model) return [];
+    return [
+      noteOf(model, details?.outfitGarmentId),
+      // Early drafts have no id for their allocation: whatever was made of its pairs is of it.
+      noteOf(model, allocationBatchId && generationBatchId, details?.outfitPairId),
+      ...(isOfAllocation(task, form) ? [noteOf(model, allocationBatchId)] : []),
+    ];
   });
-  const orderedNow = done.flatMap((task) =>
-    task.selectedClientModel && isOfAllocation(task, form) ? [task.selectedClientModel] : [],
-  );
-  const ordered = [...new Set([...orderedBy, ...orderedNow])];
-  const isNew =
-    ordered.length > orderedBy.length || pieces !== madePieces || noted.some((pair, place) => pair !== pairs[place]);
-  return isNew ? { ...form, pairs: noted, madePieces: pieces, orderedBy: ordered } : form;
-}
-
-/** More than a seller has at hand. */
-const mostPieces = 500;
-
-/** Also of pieces that have left the form: they may come back. The newest last. */
-function withMadePieces(known: OutfitForm['madePieces'], done: readonly Task[]): OutfitForm['madePieces'] {
-  return done.reduce((pieces, { details, selectedClientModel: model }) => {
-    const id = details?.outfitGarmentId;
-    if (!id || !model || pieces[id]?.includes(model)) return pieces;
-    const { [id]: models = [], ...others } = pieces;
-    return Object.fromEntries([...Object.entries(others), [id, [...models, model]] as const].slice(-mostPieces));
-  }, known);
+  const now = [...new Set([...made, ...notes])];
+  return now.length > made.length ? { ...form, made: now.slice(-mostNotes) } : form;
 }
