@@ -55,17 +55,19 @@ test('a card that shows a picture keeps its shape when it grows', async () => {
   await expect.poll(() => storedCard('amber')?.size).toEqual({ width: 300, height: 300 });
 });
 
+/** The card that the service still makes. */
+const unnamed = () => canvas.page.locator('[data-canvas-node-shell-id^=optimistic]');
+
 /** The copy shows, and the service's answer to it is on its way until `arrive`. */
 async function copyUnderWay(title: string): Promise<{ arrive: () => Promise<void> }> {
   service.faults.order({ path: 'nodes/duplicate', kind: 'hold-reply' });
   await canvas.select(title);
   await canvas.tool('复制节点').click();
-  const unnamed = canvas.page.locator('[data-canvas-node-shell-id^=optimistic]');
-  await unnamed.waitFor();
+  await unnamed().waitFor();
   return {
     async arrive() {
       service.faults.release();
-      await unnamed.waitFor({ state: 'detached' });
+      await unnamed().waitFor({ state: 'detached' });
     },
   };
 }
@@ -202,7 +204,8 @@ test('a canvas that could not be read is asked for again, and shows as it was le
 test('the board stays where it is when a card outside of the window takes the focus', async () => {
   for (let step = 0; step < 4; step += 1) await canvas.page.getByRole('button', { name: '放大' }).click();
   const before = await canvas.placeOf('商品原图');
-  await canvas.card('海报 深蓝').getByRole('button', { name: '从本地上传' }).first().focus();
+  const poster = canvas.page.getByRole('article', { name: '海报' });
+  await poster.getByRole('button', { name: '从本地上传' }).first().focus();
   expect(await canvas.placeOf('商品原图')).toEqual(before);
 });
 
@@ -221,7 +224,7 @@ test('whoever adds a text card writes in it at once, whatever he wrote in before
   await canvas.insert('文本');
   await page.keyboard.type('米白鞋底，');
   service.faults.release();
-  await page.getByText('已添加节点').waitFor();
+  await unnamed().waitFor({ state: 'detached' });
   await page.keyboard.press('Backspace');
   await page.keyboard.press('Escape');
   await expect.poll(() => stored().nodes.at(-1)?.current_payload?.text).toBe('米白鞋底');
@@ -236,6 +239,7 @@ test('a group stays as it is when the board is tidied, also before the service h
   };
   const [before, shape] = [storedCard('amber')?.position, inGroup()];
   await canvas.leave();
+  stored().groups = [{ id: 'both', title: '琥珀', node_ids: ['amber', 'film'] }];
   service.faults.order({ path: '/groups', method: 'GET', kind: 'hold-reply' });
   await canvas.openFromList('春季帆布鞋上新');
   await page.getByRole('button', { name: '自动整理卡片' }).click();

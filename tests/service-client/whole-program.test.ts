@@ -6,6 +6,7 @@ import type {} from '../../pages/core/base/desktop.ts';
 import { mediaHost, type Service, startService } from '../../service/service.ts';
 import { ImagePage } from '../images/image-page.ts';
 import { launchProgram, type RunningProgram } from '../program/launch.ts';
+import { until } from '../program/until.ts';
 
 const password = 'Nur-fuer-mich-2718';
 const prompt = '一双还没发布的红色联名款运动鞋';
@@ -20,6 +21,16 @@ beforeAll(async () => {
   service.state.account(1001).password = password;
   program = await launchProgram({ service });
   images = new ImagePage(program);
+
+  await images.open(password);
+  await program.page.getByRole('button', { name: '图片 1286.5 点' }).waitFor();
+
+  // Addresses with a signature and failures are what a log likes to keep.
+  service.faults.order({ path: '/storage/', kind: 'drop-request' });
+  service.faults.order({ path: '/client/generation/tasks/', kind: 'error-after', status: 502 });
+  await images.fill({ model: 'Ombrix2.0', count: 1, prompt, photo: 'shoe-white.jpg' });
+  await images.generate();
+  await until(images.pictures);
 });
 afterAll(() => service.stop());
 
@@ -34,16 +45,6 @@ const download = (name: string) =>
   }, `https://${mediaHost}/${name}`);
 
 test('a seller signs in, sees the balance, uploads a photo and gets a picture of it', async () => {
-  await images.open(password);
-  await program.page.getByRole('button', { name: '图片 1286.5 点' }).waitFor();
-
-  // Addresses with a signature and failures are what a log likes to keep.
-  service.faults.order({ path: '/storage/', kind: 'drop-request' });
-  service.faults.order({ path: '/client/generation/tasks/', kind: 'error-after', status: 502 });
-  await images.fill({ model: 'Ombrix2.0', count: 1, prompt, photo: 'shoe-white.jpg' });
-  await images.generate();
-  await expect.poll(images.pictures).toBe(1);
-
   const { uploads, tasks } = service.state.records;
   const photo = readFileSync(path.join(import.meta.dirname, '../../service/samples/shoe-white.jpg'));
   const digest = [...createHash('sha256').update(photo).digest()];
