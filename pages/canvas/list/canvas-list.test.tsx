@@ -61,7 +61,8 @@ test('a press in passing opens the canvas', async () => {
   const remove = page.getByRole('button', { name: '删除' }).first();
   await userEvent.hover(page.getByRole('heading', { name: '我的创作' }));
   // However slow this machine is, the pointer hasn't rested there yet.
-  (remove.element().parentElement as HTMLElement).style.transitionDelay = '600s';
+  const tools = (await remove.findElement()).parentElement as HTMLElement;
+  tools.style.transitionDelay = '600s';
   await remove.click({ force: true });
   await expect.poll(() => onOpen.mock.calls.length).toBe(1);
   expect(client.deleteCanvas).not.toHaveBeenCalled();

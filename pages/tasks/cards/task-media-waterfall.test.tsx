@@ -177,8 +177,12 @@ test('a press on a picture in passing opens it; making it anew takes a pointer t
   show({ onRegenerate });
   const again = page.getByRole('button', { name: '重新生成' });
   await userEvent.hover(document.documentElement, { position: { x: 1000, y: 600 } });
+  // However slow this machine is, the pointer hasn't rested there yet.
+  const tools = (await again.findElement()).parentElement as HTMLElement;
+  tools.style.transitionDelay = '600s';
   await again.click({ force: true });
   await expect.element(page.getByRole('dialog', { name: '生成结果预览' })).toBeVisible();
+  tools.style.transitionDelay = '';
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   expect(onRegenerate).not.toHaveBeenCalled();
