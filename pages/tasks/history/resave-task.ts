@@ -11,10 +11,11 @@ import { saveOutcomeMessage } from '../../core/tasks/saving/save-results.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import { hasComeSince, whilePressed } from '../../core/tasks/saving/saving-turns.ts';
 import { normalizeStoredTaskForRecovery } from '../../core/tasks/saving/stored-task-spec.ts';
-import { folderOfParts, partsToSave, unsavedPartsOf } from '../../core/tasks/store/summed-up.ts';
+import { folderOfParts, partsToSave } from '../../core/tasks/store/summed-up.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
 import { queryStoredTask, taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
+import { inOrderOfCreation } from '../cards/use-stored-tasks.ts';
 import { isUncut } from '../is-uncut.ts';
 import { type HistoryWork, historyCopy, resavedText, storedTask } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
@@ -62,20 +63,16 @@ async function resaveParts(
     }),
   );
   if (!work.isCurrent()) return savedForOther;
-  const tasks = loadGenerationTasks();
-  const areSaved = ends.every(({ status }) => status === 'fulfilled');
-  const isComplete = areSaved && unsavedPartsOf(whole.id, tasks).length === 0;
+  const now = storedTask(whole.id) ?? whole;
+  const saved = inOrderOfCreation(partsToSave(now, loadGenerationTasks()));
+  const isComplete = ends.every(({ status }) => status === 'fulfilled') && !saved.some(isUnsaved);
   const message = resavedText(isComplete);
-  const now = storedTask(whole.id);
-  if (isComplete && now) {
-    const filesOf = ({ id, resultImages = [] }: StoredGenerationTask) =>
-      resultImages.map((image, place) => [image, storedTask(id)?.resultImages?.[place]] as const);
-    const files = new Map(parts.flatMap(filesOf));
+  if (isComplete) {
     patchGenerationTask(whole.id, {
       // Its page may not be open, which says more.
       ...(isUnsaved(now) && { status: '已完成', message }),
-      ...folderOfParts(partsToSave(now, tasks)),
-      resultImages: now.resultImages?.map((image) => files.get(image) ?? image),
+      ...folderOfParts(saved),
+      ...(saved.length > 0 && { resultImages: saved.flatMap(({ resultImages = [] }) => resultImages) }),
     });
   }
   return message;

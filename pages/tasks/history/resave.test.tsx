@@ -502,7 +502,7 @@ test.each(wholes)(
   'the files that he has moved away of %s come back, and its own record shows them',
   async (_, part) => {
     const moved = ['D:\\out\\1.png', 'D:\\out\\2.png'].map(previewOf);
-    const saved = { status: '已完成', page: part.page } as const;
+    const saved = { status: '已完成', page: part.page, createdAt: new Date().toISOString() } as const;
     upsertGenerationTask(storedTask({ ...saved, id: 'whole', resultImages: moved }));
     for (const [place, file] of moved.entries()) {
       upsertGenerationTask(
@@ -510,7 +510,9 @@ test.each(wholes)(
       );
     }
     queryTask.mockImplementation(async (id) => ({ status: 2, result_urls: [`https://img.example/${id}.png`] }));
-    const resave = () => resaveHistoryTask(historyWork(), stored('whole') ?? storedTask());
+    const resave = (id = 'whole') => resaveHistoryTask(historyWork(), stored(id) ?? storedTask());
+    // He has pressed in the row of this picture before.
+    await resave('p0');
     expect(await resave()).toBe('已重新保存历史结果');
     const files = ['p0', 'p1'].flatMap((id) => stored(id)?.resultImages ?? []);
     expect([...disk].map(previewOf).toSorted()).toEqual(files.toSorted());
