@@ -1,7 +1,7 @@
 import { isHttpUrl } from '../../base/http-url.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { hasEnded, isAt } from '../../base/task-states.ts';
-import { isToBeFollowed, mayHaveLeft } from '../image-requests/pending-request.ts';
+import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFacts } from '../page-facts.ts';
 import { isSavableImage } from '../saving/savable-images.ts';
 
@@ -22,9 +22,8 @@ export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now
   if (!(age > generationTaskRetentionMs)) return true;
   const quietMs = now - Date.parse(updatedAt);
   const hasEndedLate = quietMs <= generationTaskRetentionMs && age - quietMs > generationTaskRetentionMs;
-  const isOwn = !isHeldElsewhere(task);
-  const isAwaited = isOwed(task) || (isOwn && isUnsent(task));
-  const isTold = isToBeFollowed(task) || (isOwn && isAt(task, 'failed'));
+  const isAwaited = isOwed(task) || (isUnsent(task) && !isHeldElsewhere(task));
+  const isTold = mayHaveLeft(task) || isAt(task, 'failed');
   return age <= longestRetentionMs && (isAwaited || (isTold && hasEndedLate));
 }
 
