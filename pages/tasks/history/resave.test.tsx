@@ -11,7 +11,12 @@ import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { noFolder, previewOf, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { legacySliceSpec } from '../../core/tasks/slicing/slice-spec.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
-import { loadGenerationTasks, upsertGenerationTask, watchGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import {
+  closeGenerationTask,
+  loadGenerationTasks,
+  upsertGenerationTask,
+  watchGenerationTasks,
+} from '../../core/tasks/store/task-store.ts';
 import type { HistoryWork } from './history-work.ts';
 import { resaveHistoryRecord } from './resave-record.ts';
 import { resaveHistoryTask } from './resave-task.ts';
@@ -519,7 +524,12 @@ test.each(wholes)(
     expect(stored('whole')).toMatchObject({ status: '已完成', resultImages: files });
 
     disk.clear();
-    queryTask.mockRejectedValue(new Error('offline'));
+    for (const _ of files) queryTask.mockRejectedValueOnce(new Error('offline'));
     expect(await resave()).toContain('部分失败');
+
+    // Of a picture whose own record is gone it goes on speaking itself.
+    closeGenerationTask('p0');
+    expect(await resave()).toBe('已重新保存历史结果');
+    expect(stored('whole')).toMatchObject({ resultImages: files });
   },
 );
