@@ -147,6 +147,9 @@ test('what was made anew and could not be saved is saved from the page after the
   page.answers.save = () => '';
   await press(page, work.resaveShownSet);
   expect([rows(work)[2], said(work)]).toEqual([anyPicture, '全部生成完成']);
+  // Now the list has neither the set nor its picture.
+  await page.workElsewhere();
+  expect([rows(work)[2], said(work)]).toEqual([anyPicture, '全部生成完成']);
 });
 
 test.each(['the page stays open', 'the program is started anew'])(

@@ -113,7 +113,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     if (regenerationKey) {
       const details = { ecommerceRegenerationKey: regenerationKey };
       const isLast = (request: PendingImageRequest) => request.details?.ecommerceRegenerationKey === regenerationKey;
-      bringBackSetsOf(workflow.view().pending.filter(isLast));
+      showSetOf(workflow.view().pending.filter(isLast));
       await beginQuote(() => build(order, details), { independentKey: regenerationKey });
       return;
     }
@@ -121,15 +121,11 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     await beginQuote(() => build(order, { generationDraftKey: draftKey }), { draftKey });
   }
 
-  function bringBackSetsOf(unsent: readonly PendingImageRequest[]): void {
+  function showSetOf(unsent: readonly PendingImageRequest[]): void {
     for (const image of unsent) {
       const { generationBatchId: id } = image;
       if (!base.storedTask(id)) prepared.set(id, setOfLeftImage(base, image, unsent));
     }
-  }
-
-  function showSetOf(unsent: readonly PendingImageRequest[]): void {
-    bringBackSetsOf(unsent);
     if (unsent[0]) view.show(unsent[0].generationBatchId);
   }
 

@@ -22,8 +22,8 @@ export function createSetView(base: DesignerBase) {
     const known = base.knownTasks();
     const isMoving = isSending(base.state());
     const changesOf = (set: StoredGenerationTask) => {
-      // Once none of its images is listed, a set that has ended speaks for them.
-      if (hasEnded(set) && !tasks.some((task) => isImageOf(set.id, task))) return {};
+      // A listed set that has ended speaks for its images once none of them is listed.
+      if (hasEnded(set) && tasks.includes(set) && !tasks.some((task) => isImageOf(set.id, task))) return {};
       const images = known.filter((task) => isImageOf(set.id, task));
       return aggregateSetChildren(set, images, isMoving);
     };
