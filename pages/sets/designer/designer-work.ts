@@ -107,10 +107,12 @@ export function createDesignerWork(setup: DesignerSetup) {
       if (ids.length > 0) await perImageWorkflow.operations.recoverPending(ids);
     },
 
-    /** A set goes with its images. */
+    /** A set goes with its images, also with those that the list has dropped: what was left unsent is given up. */
     deleteSetTask(id: string): void {
-      const others = base.tasks.loadGenerationTasks().filter((task) => task.id !== id && task.generationBatchId !== id);
-      base.tasks.writeGenerationTasks(others);
+      const { loadGenerationTasks, writeGenerationTasks, droppedGenerationTasks, closeGenerationTask } = base.tasks;
+      const isOfSet = (task: StoredGenerationTask) => [task.id, task.generationBatchId].includes(id);
+      writeGenerationTasks(loadGenerationTasks().filter((task) => !isOfSet(task)));
+      for (const task of droppedGenerationTasks().filter(isOfSet)) closeGenerationTask(task.id);
     },
   };
 }

@@ -201,6 +201,19 @@ test.each([
   },
 );
 
+test.each([0, 3])('what a deleted set had left unsent is never sent (after %s days)', async (days) => {
+  const { page, work, trouble } = await order();
+  trouble.unsent = /./;
+  await press(page, work.startSetGeneration);
+  trouble.unsent = /^$/;
+  const { currentSetId } = work.view.getState();
+  await page.rest(days);
+  const before = page.sentNewer.length;
+  work.deleteSetTask(currentSetId);
+  await press(page, work.sendUnsent);
+  expect(page.sentNewer.slice(before)).toEqual([]);
+});
+
 test('while images of a set wait to be sent, nobody says that they have failed', async () => {
   const { page, work, trouble } = await order();
   trouble.unsent = /-[34]$/;
