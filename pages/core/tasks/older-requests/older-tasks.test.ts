@@ -86,6 +86,18 @@ test('the end of a press counts what was found, or has come into another folder,
   expect(endsOf(await run)).toMatchObject({ saved: 2, open: 0, failed: 2 });
 });
 
+test.each([
+  ['recover', '', { failed: 1, reason: '请保留任务编号' }],
+  ['recover', 't1', { open: 1, failed: 0 }],
+  ['failed', 't1', { failed: 1, reason: '请保留任务编号' }],
+] as const)(
+  'what a full list of tasks could not take down (%s) once its record has the task "%s"',
+  (state, taskId, ends) => {
+    const record = { status: '生成中', taskId } as const;
+    expect(endsOf([{ id: 'order', state, reason: '请保留任务编号', record }])).toMatchObject(ends);
+  },
+);
+
 test('what waits for its turn stays here once another account has signed in', async () => {
   const { run, waiting } = order(5);
   await settled();

@@ -33,7 +33,7 @@ export interface PressCounts {
 /** How a request of a press has ended, with its record, which may say more by now. */
 export interface PressOutcome extends OlderTaskOutcome {
   id: string;
-  record: Pick<StoredGenerationTask, 'status' | 'message'> | undefined;
+  record: Pick<StoredGenerationTask, 'status' | 'message' | 'taskId'> | undefined;
 }
 
 /**
@@ -127,7 +127,9 @@ function endOf({ state, saved, reason, record = {} }: PressOutcome): End {
   if (saved || isUnsaved(record)) {
     return { reason: customerMessage(saved?.failureMessage || record.message || '本地保存失败'), isUnsaved: true };
   }
-  const failure = isAt(record, 'failed') ? record.message : reason;
+  // A task whose number found no room is followed as soon as its record has it.
+  const isFollowed = state === 'recover' && record.taskId;
+  const failure = isAt(record, 'failed') ? record.message : !isFollowed && reason;
   if (failure) return { reason: failure, isUnsaved: false };
   return state === 'recover' ? 'open' : 'saved';
 }
