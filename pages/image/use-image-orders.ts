@@ -160,8 +160,7 @@ export function useImageOrders(
   /** A failure comes first, and of two alike the later one. */
   const isFirst = workflow.hasFailed === notice.hasFailed ? workflow.place > notice.place : workflow.hasFailed;
   // Whoever has just pressed reads of that.
-  const isNew = workflow.place > notice.placeOfPress() && !isBusy && openPresses === 0;
-  const hasNews = workflow.message !== '' && isNew && isFirst;
+  const hasNews = workflow.message !== '' && !isBusy && openPresses === 0 && isFirst;
   const standing = lastOrders.standing(order);
   const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, lostIds: [] };
   const button = newer ? newerButton(newer) : olderButton;

@@ -13,6 +13,8 @@ export interface NoticeSubject<Field extends string = string> {
   fields?: readonly Field[] | 'all';
   /** With this it ends with the first of them. Says what is still to be read then. */
   next?: () => void;
+  /** Of what was said before: its place then. It replaces nothing newer. */
+  place?: number;
 }
 
 interface Said {
@@ -56,7 +58,7 @@ export function createNotice<Field extends string = string>(
     said.setState(sentence, true);
   }
 
-  const end = () => say(nothingSaid);
+  const end = () => say({ ...nothingSaid, place: lastPress });
 
   function watch(ids: readonly string[], next?: () => void): () => void {
     const read = () => new Map(store.loadGenerationTasks().map((task) => [task.id, task]));
@@ -75,8 +77,9 @@ export function createNotice<Field extends string = string>(
 
   /** Gives what takes the sentence back, unless another one has followed. */
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
-    const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next } = subject;
-    const sentence = { message, hasFailed, about, fields, place: ++lastPlace };
+    const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next, place = ++lastPlace } = subject;
+    if (place < said.getState().place) return () => {};
+    const sentence = { message, hasFailed, about, fields, place };
     say(sentence, next);
     return () => {
       if (said.getState() === sentence) end();
@@ -94,9 +97,6 @@ export function createNotice<Field extends string = string>(
       end();
       return (...sentence) => (press === lastPress ? tell(...sentence) : () => {});
     },
-
-    /** What has a lower place was said before. */
-    placeOfPress: () => lastPress,
 
     /** Gets the form whenever it may have changed. */
     follow(form: Readonly<Record<Field, unknown>>): void {

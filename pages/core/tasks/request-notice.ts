@@ -15,15 +15,21 @@ export function createRequestNotice({ tasks, draftRevision, isWanted, deliver }:
   const notice = createNotice(tasks);
   /** By request: what takes back the news of its trouble. */
   const troubles = new Map<string, () => void>();
+  /** Of what has left, the same is told again and again. By request and sentence: its place when it was news. */
+  const places = new Map<string, number>();
 
   /** What was refused for the form as it was may be right by now. */
   const followDraft = () => notice.follow({ revision: draftRevision() });
 
   /** Gives what takes the sentence back. */
-  function tell(message: string, hasFailed = false, about?: NoticeSubject): () => void {
+  function tell(message: string, hasFailed = false, about: NoticeSubject = {}): () => void {
     deliver();
     if (!isWanted()) return () => {};
-    const takeBack = notice.tell(message, hasFailed, about);
+    if (!message) notice.press();
+    const sentence = about.tasks && about.fields !== 'all' ? `${about.tasks}:${message}` : '';
+    const place = places.get(sentence);
+    const takeBack = notice.tell(message, hasFailed, { ...about, place });
+    if (sentence && !place) places.set(sentence, notice.said.getState().place);
     followDraft();
     return takeBack;
   }
@@ -32,6 +38,8 @@ export function createRequestNotice({ tasks, draftRevision, isWanted, deliver }:
     said: notice.said,
     followDraft,
     tell,
+    /** The seller asks about what has left. The answer is news, though it may say the same as before. */
+    expectAnswer: () => places.clear(),
     /** A request can't go on at the moment, or nobody knows whether it arrived. */
     tellTrouble(id: string, message: string, hasFailed = false, fields: NoticeSubject['fields'] = []): void {
       troubles.set(id, tell(message, hasFailed, { tasks: [id], fields }));

@@ -28,6 +28,7 @@ export function createOutfitFollowUp(run: OutfitLegacyRun) {
   function follow(id: string, isWanted = false, press?: SavePress): Promise<void> {
     const record = run.recordOf(id);
     if (!record) return Promise.resolve();
+    if (isWanted) run.expectAnswer();
     return taskIdOf(record) ? queryOutfitLegacyTask(id, isWanted, press) : lookupOutfitLegacyRequest(id);
   }
 

@@ -176,6 +176,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
 
     /** The seller's wish starts the pauses anew. */
     recoverNow(ids: readonly string[]): Promise<unknown> {
+      run.expectAnswer();
       for (const id of ids) if (!recovering.has(id)) forget(id);
       return recoverInBackground(ids, true);
     },
@@ -185,6 +186,7 @@ export function createFollowUp(run: WorkflowRun, { saveTerminalResult }: ResultS
       const taskId = run.readLedger().find((request) => request.id === id)?.taskId ?? '';
       await whilePressed(taskId, async () => {
         if (!run.isCurrent() || !isPending(id)) return;
+        run.expectAnswer();
         const coordinator = run.createCoordinator();
         const events = await coordinator.recover([id]);
         await handleImageRequestEvents(events, { coordinator, followUp: false, holdsClaim: true, press });

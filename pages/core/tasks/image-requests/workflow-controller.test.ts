@@ -152,6 +152,38 @@ test('the same said of lost requests is news as the answer to a press', async ()
   expect(await placeAfter(0)).toBeGreaterThan(first);
 });
 
+test('what is told again and again of lost requests replaces nothing newer, and answers whoever asks', async () => {
+  const lost = '暂未查到原请求，稍后自动查询；不会重复提交';
+  const later = async () => {
+    for (const ms of [0, 60_000, 0]) await page.pass(ms);
+    return page.view().message;
+  };
+  page.service.answers.submit = () => Promise.reject(transportError('network_error'));
+  page.service.answers.lookup = (id) => lookupAnswer(id, 'not_found');
+  await page.press(2);
+  expect(await later()).toBe(lost);
+  expect(await later()).toBe(lost);
+  page.service.answers.submit = (id) => taskReply(id, 'running');
+  await page.beginQuote(async () => posterRequests(1, '/out', 'other'), { draftKey: 'other' });
+  expect(await later()).toBe('已自动保存 1 张图片');
+  expect(await later()).toBe('已自动保存 1 张图片');
+  await page.recoverPending();
+  expect(await later()).toBe(lost);
+});
+
+test('each picture of a press that fails is news, also with the same words', async () => {
+  let failed = 0;
+  page.service.answers.query = (id) => taskReply(id, page.service.sent.indexOf(id) < failed ? 'failed' : 'running');
+  await page.press(3);
+  let { place } = page.view();
+  for (failed = 1; failed <= 3; failed += 1) {
+    for (const ms of [0, 3_000, 0]) await page.pass(ms);
+    expect(page.view()).toMatchObject({ hasFailed: true, message: '生成失败' });
+    expect(page.view().place).toBeGreaterThan(place);
+    place = page.view().place;
+  }
+});
+
 test('what could not be saved is saved later, without generating it again', async () => {
   page.answers.save = () => '磁盘空间不足';
   await page.press();
@@ -620,9 +652,11 @@ test.each([
     if (!(error instanceof Refusal)) onBody?.(buildGenerationV2Body(form, 'submit'));
     throw error;
   };
-  await page.press();
-  await page.pass(0);
-  expect(page.view()).toMatchObject({ message: expect.stringContaining(reason), hasFailed });
+  for (const _press of ['first', 'second']) {
+    await page.press();
+    await page.pass(0);
+    expect(page.view()).toMatchObject({ message: expect.stringContaining(reason), hasFailed });
+  }
   page.invalidateQuote();
   expect(page.view().message).toBe('');
 });

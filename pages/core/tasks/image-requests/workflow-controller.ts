@@ -297,6 +297,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   }
 
   async function saveSelected(press = pressedSave(run.apiClient)): Promise<void> {
+    run.expectAnswer();
     await operate(() => saveSelectedTask(press));
   }
 

@@ -105,14 +105,12 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   const selection = createSelection(parts.tasks);
   const ends = createBatchEnds();
   const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
-  const { said, followDraft, tell, tellTrouble, troubleIsOver } = createRequestNotice({
+  const { said, followDraft, expectAnswer, tell, tellTrouble, troubleIsOver } = createRequestNotice({
     tasks: parts.tasks,
     draftRevision: () => options().draftRevisionRef.current,
     isWanted: () => isAlive,
     deliver: delivery.deliver,
   });
-  /** By request and sentence: its place when it was news. */
-  const places = new Map<string, number>();
   const tasks = {
     loadGenerationTasks: () => parts.tasks.loadGenerationTasks(),
     upsertGenerationTasks: delivery.upsertGenerationTasks,
@@ -125,16 +123,6 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     if (!isAlive) return;
     view = { ...view, ...changes };
     for (const notify of listeners) notify();
-  }
-
-  /** The same is told of a request again and again. It is news once for each folder, and as the answer to a press. */
-  function showSaid(now: ReturnType<typeof said.getState>): void {
-    const [id] = now.about;
-    const outputDir = view.pending.find((request) => request.id === id)?.outputDir;
-    const sentence = JSON.stringify([id, outputDir, now.message]);
-    const place = (id && !view.busy && places.get(sentence)) || now.place;
-    places.set(sentence, place);
-    show({ ...now, place });
   }
 
   function isCurrent(): boolean {
@@ -216,6 +204,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     tell,
     giveUpUnsent,
     followDraft,
+    expectAnswer,
     isCurrent,
     assertCurrent,
     readLedger,
@@ -228,7 +217,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
     begin(): void {
       isAlive = true;
       show(initialWorkflowView);
-      stopListening = said.subscribe(showSaid);
+      stopListening = said.subscribe(show);
       stopWatchingCards = parts.tasks.watchClosedTasks(giveUpUnsent);
     },
     end(): void {
