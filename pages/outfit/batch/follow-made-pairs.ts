@@ -4,11 +4,9 @@ import { isRecord } from '../../core/base/read-first.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import * as taskStore from '../../core/tasks/store/task-store.ts';
-import type { OutfitForm } from './outfit-form.ts';
-import { withMadePairs } from './pair-states.ts';
+import { type Arrangement, withMadePairs } from './pair-states.ts';
 
 type TaskList = Pick<taskStore.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
-type Arrangement = Pick<OutfitForm, 'pairs' | 'allocationBatchId'>;
 
 /**
  * Goes on for as long as somebody is signed in: the history saves pictures of the page, too, and their records may be gone

@@ -120,12 +120,10 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
 }
 
 function earlierNotes({ pairs, orderedBy, madePieces = {}, allocationBatchId = '' }: OutfitWorkspaceDraft): string[] {
-  const ofPairs = pairs.flatMap(({ id, madeBy = [] }) => madeBy.map((model) => ({ id, model })));
-  const ofPieces = Object.entries(madePieces).flatMap(([id, models]) => models.map((model) => noteOf(model, id)));
   return [
-    ...ofPieces,
-    ...(orderedBy ?? ofPairs.map(({ model }) => model)).map((model) => noteOf(model, allocationBatchId)),
-    ...ofPairs.map(({ id, model }) => noteOf(model, allocationBatchId, id)),
+    ...Object.entries(madePieces).flatMap(([id, models]) => models.map((model) => noteOf(model, id))),
+    ...(orderedBy ?? pairs.flatMap(({ madeBy = [] }) => madeBy)).map((model) => noteOf(model, allocationBatchId)),
+    ...pairs.flatMap(({ id, madeBy = [] }) => madeBy.map((model) => noteOf(model, allocationBatchId, id))),
   ];
 }
 

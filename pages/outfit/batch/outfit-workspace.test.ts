@@ -16,6 +16,8 @@ import { submitButton } from './submit-button.ts';
 
 const pose = Object.fromEntries([11, 12, 13, 14, 15, 16].map((joint) => [joint, { x: joint, y: 0 }]));
 
+const draftKey = 'plrn.outfit.workspace.v1:domestic:account:actor-7';
+
 /** The page as a seller finds it after a start of the program. */
 async function openPage(computer = outfitComputer()) {
   const recognition = { wait: async (): Promise<unknown> => undefined, poseOf: (_name: string) => pose };
@@ -506,7 +508,10 @@ test('a piece that was removed and comes back was made all the same', async () =
   expect(page.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: remade });
 });
 
-test('a picture that the history has saved while the page was closed is not paid for again', async () => {
+test.each([
+  ['', {}],
+  [', nor with an early draft', { allocationBatchId: undefined }],
+])('a picture that the history has saved while the page was closed is not paid for again%s', async (_what, changes) => {
   const { computer, ...page } = await openPage();
   computer.answers.query = (id) => taskReply(id, 'running');
   await page.arrange(1, 1, 1);
@@ -514,6 +519,8 @@ test('a picture that the history has saved while the page was closed is not paid
   page.stop();
 
   const { tasks, storage } = computer;
+  const draft = JSON.parse(storage.texts.get(draftKey) ?? '');
+  storage.texts.set(draftKey, JSON.stringify({ ...draft, ...changes }));
   const { account, parts } = computer.setup();
   const workflow = { page: 'outfit_batch', workspace: 'poster' };
   const stopFollowing = followMadePairs(storage, tasks);
@@ -645,11 +652,10 @@ test('what an earlier version has noted as made counts on', async () => {
   await first.arrange(2, 1, 1);
   await first.allocatePairs();
   first.stop();
-  const key = 'plrn.outfit.workspace.v1:domestic:account:actor-7';
-  const { made: _, pairs, ...draft } = JSON.parse(texts.get(key) ?? '');
+  const { made: _, pairs, ...draft } = JSON.parse(texts.get(draftKey) ?? '');
   const madeBy = ['image_gpt_2_5'];
   const noted = { pairs: [{ ...pairs[0], madeBy }, pairs[1]], madePieces: { [pairs[0].garmentId]: madeBy } };
-  texts.set(key, JSON.stringify({ ...draft, ...noted, orderedBy: madeBy }));
+  texts.set(draftKey, JSON.stringify({ ...draft, ...noted, orderedBy: madeBy }));
 
   const later = await openPage(computer);
   expect(later.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: '' });
@@ -675,7 +681,7 @@ test.each<[what: string, draft: Record<string, unknown>, expected: object]>([
     ...{ version: 1, materials, pairs: pairs ? [outfitPair('garment:a', 'model:m')] : [] },
     ...{ settings: { ...old, ...(settings as object) }, ...draft },
   };
-  computer.storage.texts.set('plrn.outfit.workspace.v1:domestic:account:actor-7', JSON.stringify(stored));
+  computer.storage.texts.set(draftKey, JSON.stringify(stored));
   const page = await openPage(computer);
   expect(page.form()).toMatchObject(expected);
   expect(page.view().isBlocked).toBe('garments' in expected);

@@ -19,6 +19,8 @@ type Task = Pick<
   | 'leftAt'
 >;
 type Allocation = Pick<OutfitForm, 'pairs' | 'settings' | 'allocationBatchId' | 'made'>;
+/** A form, or a draft as it lies in the store. */
+export type Arrangement = Pick<OutfitForm, 'pairs'> & Partial<OutfitForm>;
 
 /** In the details of a picture that was made anew from its card. */
 export const regenerated = 'outfitRegenerated';
@@ -26,12 +28,6 @@ export const regenerated = 'outfitRegenerated';
 /** That an image model has made something of a piece, something of an allocation, or a pair of it. */
 export const noteOf = (model: string, ...of: readonly (string | undefined)[]): string =>
   digest(JSON.stringify([model, ...of]));
-
-/** Whether the image model that is chosen has left the note. */
-function notedOf({ made, settings }: Allocation) {
-  const notes = new Set(made);
-  return (...of: readonly string[]) => notes.has(noteOf(settings.model, ...of));
-}
 
 /** With the service, or perhaps. What never left is ordered anew by the next press. */
 const openTasks = <Open extends Task>({ settings }: Pick<OutfitForm, 'settings'>, pending: readonly Open[]): Open[] =>
@@ -42,9 +38,10 @@ const openTasks = <Open extends Task>({ settings }: Pick<OutfitForm, 'settings'>
  * may have been paid for: such pairs come after all others, and alone.
  */
 export function pairStates(form: Allocation, pending: readonly Task[], now: number) {
-  const { pairs, allocationBatchId } = form;
+  const { pairs, settings, allocationBatchId, made } = form;
   const open = openTasks(form, pending);
-  const isNoted = notedOf(form);
+  const notes = new Set(made);
+  const isNoted = (...of: readonly string[]) => notes.has(noteOf(settings.model, ...of));
   const isMade = ({ id, runningBatchId = [] }: OutfitPair) =>
     [allocationBatchId, runningBatchId].flat().some((batchId) => isNoted(batchId, id));
   const isOf = (tasks: readonly Task[]) => {
@@ -57,6 +54,8 @@ export function pairStates(form: Allocation, pending: readonly Task[], now: numb
   const missing = pairs.filter((pair) => !isMade(pair));
   const added = missing.filter((pair) => !isOrdered(pair));
   return {
+    /** Whether the chosen image model has left the note. */
+    isNoted,
     isProcessing,
     isLost,
     newPairs: added.length > 0 ? added : missing.filter(isLost),
@@ -68,13 +67,16 @@ export function pairStates(form: Allocation, pending: readonly Task[], now: numb
  * What the seller reads before a new batch makes again what he has. What is missing of an allocation that 开始生成 has ordered
  * already is ordered alone.
  */
-export function remadePieces(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number): string {
+export function remadePieces(
+  form: OutfitForm,
+  { isNoted, isLost, newPairs }: ReturnType<typeof pairStates>,
+  pending: readonly StoredGenerationTask[],
+  now: number,
+): string {
   const { garments, pairs, quantities, allocationBatchId, allocationDirty } = form;
-  const { newPairs, isLost } = pairStates(form, pending, now);
   const again = allocationDirty ? 0 : newPairs.filter(isLost).length;
   if (again > 0) return repeatWarning({ paid: again, failed: 0, added: 0, running: again, unsaved: 0, lost: again });
   const open = openTasks(form, pending);
-  const isNoted = notedOf(form);
   const isOrdered = isNoted(allocationBatchId) || open.some((task) => isOfAllocation(task, form));
   if (isOrdered && !allocationDirty) return '';
   const wanted = allocationDirty
@@ -121,23 +123,18 @@ function keptOf(garmentId: string, form: OutfitForm, running: readonly Task[]): 
 }
 
 /** Ordered by 开始生成 since the pairs were found. Early drafts have no id for that. */
-const isOfAllocation = (
-  { details, generationBatchId }: Task,
-  { pairs, allocationBatchId }: Pick<OutfitForm, 'pairs' | 'allocationBatchId'>,
-): boolean =>
+const isOfAllocation = ({ details, generationBatchId }: Task, { pairs, allocationBatchId }: Arrangement): boolean =>
   !details?.[regenerated] &&
   (generationBatchId === allocationBatchId ||
     (!allocationBatchId && pairs.some(({ id }) => id === details?.outfitPairId)));
 
-/**
- * Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. What
- * was ordered again for a lost one comes after it.
- */
+/** Notes on the pairs that a press leaves out who is making them, or a new batch would order them once they are there. */
 export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): OutfitForm {
   const running = openTasks(form, pending);
   const pairs = form.pairs.map((pair) => {
-    const batchId = running.findLast(({ details }) => details?.outfitPairId === pair.id)?.generationBatchId;
-    return batchId ? { ...pair, runningBatchId: [...new Set([pair.runningBatchId ?? [], batchId].flat())] } : pair;
+    const ofPair = running.filter(({ details }) => details?.outfitPairId === pair.id);
+    const batchIds = ofPair.flatMap(({ generationBatchId = [] }) => generationBatchId);
+    return { ...pair, runningBatchId: [...new Set([pair.runningBatchId ?? [], batchIds].flat())] };
   });
   return { ...form, pairs };
 }
@@ -146,11 +143,8 @@ export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): Ou
 const mostNotes = 5_000;
 
 /** Notes what the tasks have made. The same form where that is known already. */
-export function withMadePairs<Form extends Pick<OutfitForm, 'pairs' | 'allocationBatchId'> & Partial<OutfitForm>>(
-  form: Form,
-  tasks: readonly Task[],
-): Form {
-  const { allocationBatchId, made = [] } = form;
+export function withMadePairs<Form extends Arrangement>(form: Form, tasks: readonly Task[]): Form {
+  const { allocationBatchId = '', made = [] } = form;
   const notes = tasks.flatMap((task) => {
     const { details, selectedClientModel: model, generationBatchId } = task;
     if (!isAt(task, 'saved', 'partly') || !model) return [];

@@ -8,7 +8,8 @@ import { pairStates, remadePieces } from './pair-states.ts';
  * an earlier batch may be making some: a press pays for the others only.
  */
 export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number) {
-  const { newPairs, processingPairs } = pairStates(form, pending, now);
+  const states = pairStates(form, pending, now);
+  const { newPairs, processingPairs } = states;
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
   const saving = pending
     .filter((task) => isUnsaved(task) && task.selectedClientModel === form.settings.model)
@@ -17,7 +18,7 @@ export function submitButton(form: OutfitForm, pending: readonly StoredGeneratio
   return {
     count,
     label: labelOf(form, count, processingPairs.length, areOnlyUnsaved),
-    warning: remadePieces(form, pending, now),
+    warning: remadePieces(form, states, pending, now),
   };
 }
 
