@@ -100,7 +100,7 @@ function withTaken(own: readonly LastOrder[], taken: ReadonlyMap<string, string>
   return own.map(({ requests, wishes }) => {
     const now = Object.entries(requests).map(([id, state]) => {
       const other = taken.get(id) ?? id;
-      return known.includes(other) ? [id, state] : [other, 'unlisted'];
+      return [known.includes(other) ? id : other, state];
     });
     return { requests: Object.fromEntries(now), wishes };
   });
@@ -199,7 +199,7 @@ export function storedPictures(stored: unknown, { settings, pool }: Pick<PoseFor
   };
   const known = new Map<string, Record<string, LastOrder>>();
   for (const [thing, orders] of Object.entries(storedOrders(stored))) {
-    for (const [place, order] of orders.entries()) {
+    for (const [place, order] of [...orders.entries()].toReversed()) {
       const wishes = presentWishes(order.wishes);
       // What was ordered last of each number belongs together.
       const later = orders.slice(place).filter((other) => presentWishes(other.wishes) === wishes);
@@ -211,5 +211,5 @@ export function storedPictures(stored: unknown, { settings, pool }: Pick<PoseFor
       }
     }
   }
-  return Object.fromEntries([...known].map(([thing, orders]) => [thing, Object.values(orders)]));
+  return Object.fromEntries([...known].map(([thing, orders]) => [thing, Object.values(orders).toReversed()]));
 }
