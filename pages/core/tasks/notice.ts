@@ -78,7 +78,9 @@ export function createNotice<Field extends string = string>(
   /** Gives what takes the sentence back, unless another one has followed. */
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
     const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next, place = ++lastPlace } = subject;
-    if (place < said.getState().place) return () => {};
+    const now = said.getState();
+    // That something has failed is read again until the next press, also once others have gone well.
+    if (place < (hasFailed && !now.hasFailed ? lastPress : now.place)) return () => {};
     const sentence = { message, hasFailed, about, fields, place };
     say(sentence, next);
     return () => {

@@ -5,7 +5,7 @@ import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { buildGenerationV2Body } from '../../contracts/generation-v2/request/canonical-body.ts';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../poll-claims.ts';
 import type { ResultsToSave } from '../saving/save-results.ts';
-import { noFolder, savingHost, sellerWhoChooses } from '../saving/saving-host.fixture.ts';
+import { noDownload, noFolder, savingHost, sellerWhoChooses } from '../saving/saving-host.fixture.ts';
 import { pageStore } from '../store/memory-storage.fixture.ts';
 import { createTaskStore } from '../store/task-store.ts';
 import { requeryDelayMs } from './follow-up.ts';
@@ -182,6 +182,24 @@ test('each picture of a press that fails is news, also with the same words', asy
     expect(page.view().place).toBeGreaterThan(place);
     place = page.view().place;
   }
+});
+
+test('that a picture can’t be saved is read again once the others of its press are saved, until the next press', async () => {
+  const later = async () => {
+    for (const ms of [0, 60_000, 0]) await page.pass(ms);
+    return page.view().message;
+  };
+  const isFirst = (text: string) => text.includes(page.service.sent[0] ?? '');
+  page.answers.save = (image) => (isFirst(image) ? noDownload : '');
+  page.service.answers.query = (id) => taskReply(id, isFirst(id) ? 'completed' : 'running');
+  await page.press(2);
+  expect(await later()).toBe(noDownload);
+  page.service.answers.query = (id) => taskReply(id, 'completed');
+  await later();
+  expect(await later()).toBe(noDownload);
+  await page.beginQuote(async () => posterRequests(1, '/out', 'other'), { draftKey: 'other' });
+  await later();
+  expect(await later()).toBe('已自动保存 1 张图片');
 });
 
 test('what could not be saved is saved later, without generating it again', async () => {
