@@ -286,9 +286,10 @@ describe('the program', () => {
     expect(await second.page.evaluate(() => localStorage.getItem('receipt'))).toBe('sent');
   });
 
-  it('tells when the page has crashed, and can load it again', async () => {
+  it.each(['page', 'empty window'])('tells when the %s has crashed, and can load it again', async (shown) => {
     const crashed = await startDesktop();
     const seen = () => crashed.host(({ seen }) => seen.map((event) => event.split(' ')[0]));
+    if (shown === 'empty window') await crashed.page.goBack();
     await crashed.page.goto('chrome://crash').catch(() => {});
     await expect.poll(seen).toContain('gone');
     await crashed.host(({ seen, window }) => {

@@ -7,6 +7,7 @@ export class ChromiumWindow implements MainWindow {
   readonly page: MainPage;
   readonly #browser: Promise<Browser>;
   #lastChange: Promise<unknown>;
+  #address = '';
 
   constructor(page: MainPage, browser: Promise<Browser>) {
     this.page = page;
@@ -15,6 +16,7 @@ export class ChromiumWindow implements MainWindow {
   }
 
   async load(address: string): Promise<void> {
+    this.#address = address;
     const { page, ended } = await this.#browser;
     const { errorText, loaderId } = await page.send('Page.navigate', { url: address });
     if (errorText) throw new Error(`${errorText} loading '${address}'`);
@@ -23,7 +25,8 @@ export class ChromiumWindow implements MainWindow {
     if (this.page.isDestroyed()) throw new Error(`The window was closed while loading '${address}'`);
   }
 
-  reload = () => this.#change(({ page }) => page.send('Page.reload', { ignoreCache: true }));
+  /** What crashed before it showed anything would only bring the empty window back. */
+  reload = () => this.#change(({ page }) => page.send('Page.navigate', { url: this.#address }));
 
   /** The browser can't hold a user to a minimum size. */
   resize: MainWindow['resize'] = ({ width, height }) =>
