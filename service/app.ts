@@ -96,7 +96,7 @@ function withFaults(faults: Faults): MiddlewareHandler<Env> {
     await next();
     for (const fault of struck) {
       if (fault.kind === 'error-after') c.res = c.json({ detail: '服务暂时不可用' }, fault.status as 502);
-      if (fault.kind === 'hold-reply') await faults.hold();
+      if (fault.kind === 'hold-reply') await faults.hold(fault);
       if (fault.kind === 'drop-reply') c.res = breakOff();
     }
   };

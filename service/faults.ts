@@ -70,8 +70,11 @@ interface Order {
 export class Faults {
   private orders: Order[] = [];
   private held: (() => void)[] = [];
+  private holding = new Set<Fault>();
 
-  order(fault: Fault): void {
+  order(ordered: Fault): void {
+    const fault = { ...ordered };
+    if (fault.kind === 'hold-reply') this.holding.add(fault);
     this.orders.push({ fault, left: fault.times ?? 1, toSkip: fault.skip ?? 0 });
   }
 
@@ -84,15 +87,15 @@ export class Faults {
     this.release();
   }
 
-  /** Lets all held replies go. */
+  /** Lets all held replies go, also those that were ordered to be held and haven't come yet. */
   release(): void {
+    this.holding.clear();
     for (const go of this.held.splice(0)) go();
   }
 
-  hold(): Promise<void> {
-    return new Promise((go) => {
-      this.held.push(go);
-    });
+  /** Asked once the reply is ready: its order may have been let go while the request was under way. */
+  async hold(fault: Fault): Promise<void> {
+    if (this.holding.has(fault)) await new Promise<void>((go) => this.held.push(go));
   }
 
   /** The faults that strike this request; each counts as used. */

@@ -88,3 +88,20 @@ test('a dropped reply leaves its effect behind', async () => {
   await expect(ask(service, '/client/tickets', { token, body })).rejects.toThrow();
   expect(service.state.records.tickets.map((ticket) => ticket.title)).toEqual(['问题']);
 });
+
+test('what was to be held is let go also when its request comes after that, and later orders hold again', async () => {
+  const replied = () => ask(service, '/storage/none').then(() => 'replied');
+  const isHeld = (reply: Promise<string>) => Promise.race([reply, new Promise((go) => setTimeout(go, 50, 'held'))]);
+  service.faults.order({ path: '/storage/', kind: 'late', ms: 20 });
+  service.faults.order({ path: '/storage/', kind: 'hold-reply', times: 2 });
+  const underWay = replied();
+  await expect.poll(() => service.faults.list().length, { interval: 1 }).toBe(1);
+  service.faults.release();
+  expect([await underWay, await replied()]).toEqual(['replied', 'replied']);
+
+  service.faults.order({ path: '/storage/', kind: 'hold-reply' });
+  const later = replied();
+  expect(await isHeld(later)).toBe('held');
+  service.faults.release();
+  expect(await later).toBe('replied');
+});

@@ -98,7 +98,7 @@ export function mediaRoutes({ state, faults }: ServiceContext, samples: string):
     for (const fault of faults.strike({ path: `media/${c.req.param('name')}`, method: 'GET', text: '' })) {
       if (fault.kind === 'refuse') return c.json(fault.body, fault.status as 400);
       if (fault.kind === 'late') await new Promise((go) => setTimeout(go, fault.ms));
-      if (fault.kind === 'hold-reply') await faults.hold();
+      if (fault.kind === 'hold-reply') await faults.hold(fault);
     }
     const name = path.basename(c.req.param('name'));
     const file = state.mediaFile(name);

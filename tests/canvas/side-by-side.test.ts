@@ -219,8 +219,8 @@ test('a text is kept here while it is on its way, since the program may end firs
   const typing = canvas.saveCardText(text, '米白');
   await until(() => service.faults.list().length === 0);
   const typingOn = canvas.saveCardText(text, '米白鞋底', ['', '米白']);
-  service.faults.order({ path: `nodes/${text}`, kind: 'hold-reply' });
   service.faults.release();
+  service.faults.order({ path: `nodes/${text}`, kind: 'hold-reply' });
   await typing;
   expect(canvas.unsavedText(text)?.text).toBe('米白鞋底');
   await until(() => service.faults.list().length === 0);
@@ -553,8 +553,8 @@ test('保存 sends what stands in the field when its turn comes, and what is typ
   canvas.setNodePrompt(picture, '晨光');
   const saving = canvas.savePrompts();
   canvas.setNodePrompt(picture, '晨光，木桌');
-  service.faults.order({ path: `nodes/${picture}`, kind: 'hold-reply' });
   service.faults.release();
+  service.faults.order({ path: `nodes/${picture}`, kind: 'hold-reply' });
   await until(() => service.faults.list().length === 0);
   expect(kept()?.nodes[0]?.editor_state?.message).toBe('晨光，木桌');
   canvas.setNodePrompt(picture, '晨光，木桌，薄荷绿');
