@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
+import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Check, Segmented, WorkPage } from '../../ui/index.ts';
@@ -74,6 +75,7 @@ export function HotClonePage(props: HotClonePageProps) {
       title={title}
       note="第一张为爆款参考图，第二张为自有商品图，后续图片继续作为参考图。"
       status={<OrderState orders={orders} />}
+      actions={<TutorialVideoButton page={page} />}
       settings={
         <MultimodalImageComposer
           title="爆款参考控制台"

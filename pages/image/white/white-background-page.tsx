@@ -8,6 +8,7 @@ import { capabilityTierOptions, tierOption } from '../../forms/fields/tier-and-r
 import { draftFieldValue } from '../../forms/form-drafts.ts';
 import { UploadBox } from '../../forms/pickers/upload-box.tsx';
 import { PriceText } from '../../forms/price-text.tsx';
+import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { taskCardState } from '../../tasks/cards/card-state.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
@@ -77,7 +78,12 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
       title={title}
       status={<OrderState orders={orders} />}
       locked={orders.workflow.isSending}
-      actions={<Segmented aria-label="显示的任务" value={segment} options={segmentNames} onChange={setSegment} />}
+      actions={
+        <>
+          <TutorialVideoButton page={page} />
+          <Segmented aria-label="显示的任务" value={segment} options={segmentNames} onChange={setSegment} />
+        </>
+      }
       fields={
         <>
           <SectionHead title="上传素材" />

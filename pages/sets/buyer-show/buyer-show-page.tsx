@@ -4,6 +4,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { PriceText } from '../../forms/price-text.tsx';
+import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { Button, Message, Tag, WorkMessage, WorkPage, WorkSettings } from '../../ui/index.ts';
 import { BuyerShowCommentBox } from './comment-box.tsx';
@@ -37,6 +38,7 @@ export function BuyerShowPage({ title, ...page }: BuyerShowPageProps) {
     <WorkPage
       title={title}
       status={<Tag>Ombrix3.5</Tag>}
+      actions={<TutorialVideoButton page="buyer_show" />}
       settings={
         <WorkSettings
           aria-label="买家秀参数"
