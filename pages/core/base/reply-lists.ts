@@ -38,10 +38,15 @@ export function notificationItemsFromReply(reply: unknown): Fields[] {
   return recordsOf(asList(reply) ?? listUnder(reply, keys) ?? listUnder(recordOrEmpty(reply).data, keys));
 }
 
-export function templatesFromReply(reply: unknown): Fields[] {
+function templateList(reply: unknown): List | undefined {
   const keys = ['templates', 'items', 'records', 'list'];
-  return recordsOf(listUnder(recordOrEmpty(reply).data, keys) ?? listUnder(reply, keys) ?? asList(reply));
+  return listUnder(recordOrEmpty(reply).data, keys) ?? listUnder(reply, keys) ?? asList(reply);
 }
+
+export const templatesFromReply = (reply: unknown): Fields[] => recordsOf(templateList(reply));
+
+/** An empty list says that there are no templates, a reply without one says nothing. */
+export const hasTemplateList = (reply: unknown): boolean => templateList(reply) !== undefined;
 
 /** The items stay as they are; the caller reads each one. */
 export function listFromReply(reply: unknown, keys: readonly string[]): List {

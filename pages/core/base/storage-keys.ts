@@ -24,6 +24,8 @@ export const accountKeys = {
   unsavedCanvasPrompts: 'plrn.canvas.prompts.v2',
   savedTemplates: 'plrn.saved.templates.v2',
   templatesSyncedAt: 'plrn.saved.templates.last_sync_at.v1',
+  /** There once the service has sent a list, which may name no time. */
+  templatesRead: 'plrn.saved.templates.read.v1',
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
   templateLock: 'plrn.template.lock.v1',
   lastTemplateSelection: 'plrn.template.last.selection',

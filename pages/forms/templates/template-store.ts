@@ -145,6 +145,12 @@ export function writeTemplateLastSyncAt(serverTime: string): void {
   localStorage.setItem(accountScopedKey(accountKeys.templatesSyncedAt), serverTime);
 }
 
-/** Whether this computer has ever got the account's templates from the service. */
+export function noteTemplatesRead(): void {
+  localStorage.setItem(accountScopedKey(accountKeys.templatesRead), 'true');
+}
+
+/** Whether this computer has ever got the account's templates from the service. Earlier versions kept only the time. */
 export const haveTemplatesBeenRead = (): boolean =>
-  localStorage.getItem(accountScopedKey(accountKeys.templatesSyncedAt)) !== null;
+  [accountKeys.templatesRead, accountKeys.templatesSyncedAt].some(
+    (key) => localStorage.getItem(accountScopedKey(key)) !== null,
+  );

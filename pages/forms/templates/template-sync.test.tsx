@@ -4,7 +4,12 @@ import { readPendingTemplateDeletes } from './pending-deletes.ts';
 import { deleteSavedTemplate } from './template-actions.ts';
 import { normalizeTemplateRecord, type TemplateRecord } from './template-record.ts';
 import type { TemplateClient } from './template-requests.ts';
-import { loadSavedTemplates, mergeTemplateCaches, writeSavedTemplates } from './template-store.ts';
+import {
+  haveTemplatesBeenRead,
+  loadSavedTemplates,
+  mergeTemplateCaches,
+  writeSavedTemplates,
+} from './template-store.ts';
 import { syncTemplatesFromCloud } from './template-sync.ts';
 
 type Fields = Record<string, unknown>;
@@ -159,6 +164,29 @@ test('after a change of account a sync writes nothing', async () => {
   sendList();
   expect(await sync).toEqual([]);
   expect(Object.keys(localStorage).filter((key) => key.endsWith('actor-8'))).toEqual([]);
+});
+
+test.each<[reply: unknown, isRead: boolean, time: string | null]>([
+  [{ templates: [], server_time: ' 2030 ' }, true, '2030'],
+  [{ data: { items: [] } }, true, null],
+  [[], true, null],
+  [{ success: false, message: '系统繁忙' }, false, null],
+  [new Error('no connection'), false, null],
+])('after %j the templates have been read: %s', async (reply, isRead, time) => {
+  const cloud = service();
+  const answer = async () => {
+    if (reply instanceof Error) throw reply;
+    return reply;
+  };
+  cloud.listTemplates.mockImplementationOnce(answer);
+  await syncTemplatesFromCloud(cloud);
+  const storedTime = () => localStorage.getItem('plrn.saved.templates.last_sync_at.v1:account:actor-7');
+  expect([haveTemplatesBeenRead(), storedTime()]).toEqual([isRead, time]);
+  // Neither a failure nor a list without a time takes back what an earlier one has told.
+  await syncTemplatesFromCloud(cloud);
+  cloud.listTemplates.mockImplementationOnce(answer);
+  await syncTemplatesFromCloud(cloud);
+  expect([haveTemplatesBeenRead(), storedTime()]).toEqual([true, time ?? '2030']);
 });
 
 test('two copies of a template make one', () => {

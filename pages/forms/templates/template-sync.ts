@@ -3,7 +3,7 @@ import {
   currentAccountScope,
   isAccountScopeCurrent,
 } from '../../core/base/account-scope.ts';
-import { templatesFromReply } from '../../core/base/reply-lists.ts';
+import { hasTemplateList, templatesFromReply } from '../../core/base/reply-lists.ts';
 import { recordText } from '../../core/base/reply-readers.ts';
 import { namePendingTemplateDeletes, readPendingTemplateDeletes } from './pending-deletes.ts';
 import { createOnService, sendPendingDelete } from './service-copies.ts';
@@ -12,6 +12,7 @@ import type { TemplateClient } from './template-requests.ts';
 import {
   loadSavedTemplates,
   mergeTemplateCaches,
+  noteTemplatesRead,
   refreshTemplateCacheFromDisk,
   savedTemplate,
   writeSavedTemplates,
@@ -58,6 +59,7 @@ async function sync(client: TemplateClient, account: AccountScopeSnapshot): Prom
   if (!isWanted()) return [];
   const onService = normalizeTemplateRecords(templatesFromReply(reply));
   writeSavedTemplates(mergeTemplateCaches(loadSavedTemplates(), onService));
+  if (hasTemplateList(reply)) noteTemplatesRead();
   const serverTime = recordText(reply, ['server_time']);
   if (serverTime) writeTemplateLastSyncAt(serverTime);
   for (const entry of namePendingTemplateDeletes(onService)) await sendPendingDelete(client, account, entry);

@@ -24,3 +24,27 @@ test.each([
   render(<TemplateLibraryPage title="模板库" active businessMode="domestic" apiClient={apiClient} session={session} />);
   await expect.element(page.getByText(advice)).toBeVisible();
 });
+
+test('a list counts as read once and for all, also when it names no time', async () => {
+  let isAway = false;
+  const listTemplates = vi.fn(async () => {
+    if (isAway) throw new Error('network_error');
+    return { templates: [] };
+  });
+  const visit = async (account: number, title: string) => {
+    const session = { access_token: 't', actor_user_id: account };
+    beginAccountScope(session);
+    const apiClient = { listTemplates } as unknown as ApiClient;
+    const library = { active: true, businessMode: 'domestic', apiClient, session } as const;
+    render(<TemplateLibraryPage key={account} title="模板库" {...library} />);
+    await expect.element(page.getByText(title)).toBeVisible();
+  };
+  await visit(7, '暂无已保存模板');
+  isAway = true;
+  await visit(8, '未能读取云端模板');
+  await visit(7, '暂无已保存模板');
+  // What an earlier version has left.
+  localStorage.setItem('plrn.saved.templates.last_sync_at.v1:account:actor-9', '2030');
+  await visit(9, '暂无已保存模板');
+  expect(listTemplates).toHaveBeenCalledTimes(2);
+});
