@@ -2,13 +2,15 @@ import { type Option, ratioOptions } from './option-lists.ts';
 
 interface VideoModel extends Option {
   points: string;
+  /** Closed: only earlier tasks still show its name. */
+  disabled?: boolean;
 }
 
 /** The video models of the older route. */
 const videoModels: readonly VideoModel[] = [
-  { value: 'video_grok_imagine', label: 'GROK 视频', points: '1' },
+  { value: 'video_grok_imagine', label: 'GROK 视频', points: '1', disabled: true, note: '已下线' },
   { value: 'video_omni', label: 'OMNI', points: '服务端返回' },
-  { value: 'veo3.1-fast', label: 'VEO3.1 Fast', points: '5' },
+  { value: 'veo3.1-fast', label: 'VEO3.1 Fast', points: '5', disabled: true, note: '上游维护中' },
 ];
 
 /** The pages submit OMNI as `video_google_omni`. */
@@ -21,6 +23,10 @@ export function videoModelOf(model: string): VideoModel | undefined {
 export function videoModelLabel(model: string): string {
   return videoModelOf(model)?.label ?? '视频模型';
 }
+
+export const videoModelOptions: readonly VideoModel[] = videoModels
+  .filter(({ disabled }) => !disabled)
+  .map((model) => (model.value === 'video_omni' ? { ...model, value: 'video_google_omni' } : model));
 
 export function isSelectableVideoModel(model: string): boolean {
   return isOmni(model) || model === 'video_grok_imagine';

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { box, render } from '../../ui/render.fixture.ts';
 import { MaterialUploadPanel } from './material-upload-panel.tsx';
-import { ImageModelSelector } from './model-pickers.tsx';
+import { ImageModelSelector, VideoModelSelector } from './model-pickers.tsx';
 import { TemplateAssetSaveOptions } from './template-asset-save-options.tsx';
 
 const show = (content: ReactNode) => flushSync(() => render(content));
@@ -31,6 +31,17 @@ test.each([
   expect(buttons.filter(({ disabled }) => disabled).map(({ textContent }) => textContent)).toEqual(
     models.includes('3.5') ? ['Ombrix3.5暂未开放'] : [],
   );
+});
+
+test('of the video models only OMNI is open, and only to films', async () => {
+  const change = vi.fn();
+  const choose = (name: string) => show(<VideoModelSelector page={name} value="video_google_omni" onChange={change} />);
+  choose('poster');
+  expect(box.textContent).toBe('');
+  choose('video');
+  expect([...box.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual(['OMNI']);
+  await userEvent.click(page.getByRole('button', { name: 'OMNI', pressed: true }));
+  expect(change.mock.calls).toEqual([['video_google_omni']]);
 });
 
 test('a template saved without a look at its range keeps scene and model, and is protected', () => {
