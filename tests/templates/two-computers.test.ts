@@ -40,6 +40,7 @@ test('two computers create and delete in turn, with and without a connection, an
   service.faults.clear();
   await expect.poll(home.names).toEqual(['春装', '秋装', '过季']);
   await home.delete('春装');
+  await expect.poll(onService).not.toContain('春装');
   loseNext('DELETE', 'drop-request');
   await home.delete('秋装');
   loseNext('POST', 'drop-request');
