@@ -14,8 +14,8 @@ export interface OutfitPair {
   modelId: string;
   /** From 2 on: the piece has this model once more. */
   variant?: number;
-  /** The batches that were making it at a press, which left it out. Earlier drafts name the last one alone. */
-  runningBatchId?: string | readonly string[];
+  /** The requests that were making it at a press, which left it out. Earlier drafts name their batches. */
+  runningIds?: readonly string[];
 }
 
 export const mostPairs = 100;

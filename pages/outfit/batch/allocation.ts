@@ -20,7 +20,7 @@ function setByHand(form: OutfitForm, pairs: readonly OutfitPair[], batchId = for
   const countOf = (garmentId: string) => pairs.filter((pair) => pair.garmentId === garmentId).length;
   return {
     ...form,
-    pairs: batchId === form.allocationBatchId ? pairs : pairs.map(({ runningBatchId: _, ...pair }) => pair),
+    pairs: batchId === form.allocationBatchId ? pairs : pairs.map(({ runningIds: _, ...pair }) => pair),
     quantities: Object.fromEntries(form.garments.map(({ id }) => [id, countOf(id)])),
     allocationDirty: false,
     allocationMode: 'manual',

@@ -30,9 +30,12 @@ type Arrangement = Pick<
   | 'made'
 >;
 
-/** What earlier versions kept of what was made: the image models of each pair, of the allocation and of each piece. */
+/**
+ * What earlier versions kept of what was made: the image models of each pair, of the allocation and of each piece. And of
+ * what was being made: its batches, or the last one alone.
+ */
 interface EarlierMade {
-  pairs: readonly (OutfitPair & { madeBy?: readonly string[] })[];
+  pairs: readonly (OutfitPair & { madeBy?: readonly string[]; runningBatchId?: string | readonly string[] })[];
   orderedBy?: readonly string[];
   madePieces?: Readonly<Record<string, readonly string[]>>;
 }
@@ -83,7 +86,10 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
       ({ id, garmentId, modelId, variant }) =>
         outfitPairId(garmentId, modelId, variant) === id && ids.has(garmentId) && ids.has(modelId),
     )
-    .map(({ madeBy: _, ...pair }) => pair);
+    .map(({ madeBy: _, runningBatchId, ...pair }) => ({
+      ...pair,
+      ...(runningBatchId && { runningIds: [runningBatchId].flat() }),
+    }));
   const countOf = (garmentId: string) =>
     pairs.length > 0 ? pairs.filter((pair) => pair.garmentId === garmentId).length : 1;
 

@@ -470,6 +470,64 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
 );
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
+  'a pair whose request to %s got lost once is made in each new batch all the same: after the others, alone',
+  async (model) => {
+    const page = await openPage();
+    loseFirst(page.computer);
+    await page.arrange(1, 1, 1, { model });
+    await page.submit();
+    await page.passMinutes(21);
+    expect(page.button()).toEqual(lostAgain);
+    const order = async () => {
+      await page.submit();
+      await page.passMinutes(1);
+      return [page.charged(), page.button()];
+    };
+    const allMade = { count: 0, label: '所选组合均已完成', warning: '' };
+    // The service refuses the second.
+    await order();
+    expect(await order()).toEqual([3, allMade]);
+    await page.allocatePairs();
+    expect([page.message(), page.button()]).toEqual(['已分配1张，点击开始生成即可提交。', lostAgain]);
+    expect(await order()).toEqual([4, allMade]);
+
+    await page.arrange(3, 1, 1);
+    expect([await order(), await order()]).toEqual([
+      [6, lostAgain],
+      [7, allMade],
+    ]);
+  },
+);
+
+test.each([
+  ['image_gpt_2_5', 'failed', '开始生成（1 张）'],
+  ['image_gpt', 'failed', '开始生成（1 张）'],
+  ['image_gpt_2_5', 'completed', '所选组合均已完成'],
+  ['image_gpt', 'completed', '所选组合均已完成'],
+])(
+  'a picture is being made once more by %s when the next batch leaves, and then %s: the button says %s',
+  async (model, end, label) => {
+    const page = await openPage();
+    const { answers, reply, sent, sentIds } = page.computer;
+    const { query, queryOlder } = answers;
+    await page.arrange(2, 1, 1, { model });
+    await page.submit();
+    await page.passMinutes(1);
+    answers.query = (id) => taskReply(id, 'running');
+    answers.queryOlder = (id) => reply(id, 'processing');
+    await page.computer.passWhile(page.regenerate(page.form().pairs[0]?.id ?? ''));
+    await page.allocatePairs();
+    expect(page.button().count).toBe(1);
+    await page.submit();
+    const again = sentIds[2] ?? sent[2]?.client_request_id;
+    answers.query = (id) => (id === again && end === 'failed' ? taskReply(id, end) : query(id));
+    answers.queryOlder = (id) => (id === again && end === 'failed' ? reply(id, end) : queryOlder(id));
+    await page.passMinutes(1);
+    expect([page.charged(), page.button().label]).toEqual([4, label]);
+  },
+);
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
   'nobody says that a request of %s is being made while the service can’t even be asked for it',
   async (model) => {
     const page = await openPage();
@@ -661,6 +719,37 @@ test('what an earlier version has noted as made counts on', async () => {
   expect(later.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: '' });
   await later.allocatePairs();
   expect(later.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
+});
+
+test.each<[end: string, label: string, runningBatchId: (id: string) => unknown]>([
+  ['completed', '所选组合均已完成', (id) => [id]],
+  ['completed', '所选组合均已完成', (id) => id],
+  ['failed', '开始生成（1 张）', (id) => [id]],
+])('what an earlier version has left out, since a batch was making it, is %s now: %s', async (end, label, nameOf) => {
+  const { computer, ...first } = await openPage();
+  const { answers, reply, storage } = computer;
+  const { queryOlder } = answers;
+  answers.queryOlder = (id) => reply(id, 'processing');
+  await first.arrange(1, 1, 1, { model: 'image_gpt' });
+  await first.submit();
+  first.setAllQuantities(2);
+  await first.submit();
+  first.stop();
+  const [running, later] = first.readPending() as [PendingImageRequest, PendingImageRequest];
+  const of = { garmentId: 'garment:衣服0', modelId: 'model:模特0' };
+  const pairs = [
+    { id: '["garment:衣服0","model:模特0"]', ...of, runningBatchId: nameOf(running.generationBatchId) },
+    { id: '["garment:衣服0","model:模特0",2]', ...of, variant: 2, runningBatchId: [] },
+  ];
+  const draft = JSON.parse(storage.texts.get(draftKey) ?? '');
+  expect(draft.allocationBatchId).toBe(later.generationBatchId);
+  storage.texts.set(draftKey, JSON.stringify({ ...draft, pairs }));
+
+  const page = await openPage(computer);
+  expect(page.button().label).toBe('所选组合正在处理');
+  answers.queryOlder = (id) => (id === running.id && end === 'failed' ? reply(id, end) : queryOlder(id));
+  await page.passMinutes(1);
+  expect(page.button().label).toBe(label);
 });
 
 test.each<[what: string, draft: Record<string, unknown>, expected: object]>([

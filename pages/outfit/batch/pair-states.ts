@@ -9,6 +9,7 @@ import type { OutfitForm } from './outfit-form.ts';
 
 type Task = Pick<
   StoredGenerationTask,
+  | 'id'
   | 'details'
   | 'selectedClientModel'
   | 'status'
@@ -42,8 +43,8 @@ export function pairStates(form: Allocation, pending: readonly Task[], now: numb
   const open = openTasks(form, pending);
   const notes = new Set(made);
   const isNoted = (...of: readonly string[]) => notes.has(noteOf(settings.model, ...of));
-  const isMade = ({ id, runningBatchId = [] }: OutfitPair) =>
-    [allocationBatchId, runningBatchId].flat().some((batchId) => isNoted(batchId, id));
+  const isMade = ({ id, runningIds = [] }: OutfitPair) =>
+    [allocationBatchId, ...runningIds].some((maker) => isNoted(maker, id));
   const isOf = (tasks: readonly Task[]) => {
     const ids = new Set(tasks.map(({ details }) => details?.outfitPairId));
     return ({ id }: OutfitPair) => ids.has(id);
@@ -132,26 +133,26 @@ const isOfAllocation = ({ details, generationBatchId }: Task, { pairs, allocatio
 export function withRunningPairs(form: OutfitForm, pending: readonly Task[]): OutfitForm {
   const running = openTasks(form, pending);
   const pairs = form.pairs.map((pair) => {
-    const ofPair = running.filter(({ details }) => details?.outfitPairId === pair.id);
-    const batchIds = ofPair.flatMap(({ generationBatchId = [] }) => generationBatchId);
-    return { ...pair, runningBatchId: [...new Set([pair.runningBatchId ?? [], batchIds].flat())] };
+    const ids = running.filter(({ details }) => details?.outfitPairId === pair.id).map(({ id }) => id);
+    return { ...pair, runningIds: [...new Set([...(pair.runningIds ?? []), ...ids])] };
   });
   return { ...form, pairs };
 }
 
 /** More than a seller has at hand. */
-const mostNotes = 5_000;
+const mostNotes = 10_000;
 
 /** Notes what the tasks have made. The same form where that is known already. */
 export function withMadePairs<Form extends Arrangement>(form: Form, tasks: readonly Task[]): Form {
   const { allocationBatchId = '', made = [] } = form;
   const notes = tasks.flatMap((task) => {
-    const { details, selectedClientModel: model, generationBatchId } = task;
+    const { id, details, selectedClientModel: model, generationBatchId } = task;
     if (!isAt(task, 'saved', 'partly') || !model) return [];
     return [
       noteOf(model, details?.outfitGarmentId),
       // Early drafts have no id for their allocation: whatever was made of its pairs is of it.
       noteOf(model, allocationBatchId && generationBatchId, details?.outfitPairId),
+      noteOf(model, id, details?.outfitPairId),
       ...(isOfAllocation(task, form) ? [noteOf(model, allocationBatchId)] : []),
     ];
   });

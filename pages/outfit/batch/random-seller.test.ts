@@ -2,12 +2,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { assetOf } from '../outfit-page.fixture.ts';
+import type { OutfitPair } from '../pairs.ts';
 import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
 import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { followMadePairs } from './follow-made-pairs.ts';
 import type { OutfitForm } from './outfit-form.ts';
 import { createOutfitWorkspace, type OutfitWorkspace } from './outfit-workspace.ts';
-import { submitButton } from './submit-button.ts';
+import { allMade, submitButton } from './submit-button.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -55,24 +56,50 @@ async function sell(seed: number): Promise<number> {
     for (const act of oneOf(changes) ?? []) act();
   }
 
+  /** By allocation: what was being made when it was ordered. */
+  const running = new Map<string, StoredGenerationTask[]>();
+  /** Each pair has its picture: of this allocation, or one that was being made then. */
+  function checkAllMade(): void {
+    const { pairs, settings, allocationBatchId } = page().form();
+    const ids = running.get(allocationBatchId)?.map(({ id }) => id);
+    const made = charged.filter(
+      ({ request: { id, generationBatchId, selectedClientModel }, hasFailed }) =>
+        !hasFailed &&
+        selectedClientModel === settings.model &&
+        (generationBatchId === allocationBatchId || ids?.includes(id)),
+    );
+    const madeIds = made.map(({ request }) => request.details?.outfitPairId);
+    expect(
+      pairs.filter(({ id }) => !madeIds.includes(id)),
+      story.join('\n'),
+    ).toEqual([]);
+  }
+
   /**
    * So many pictures are paid for as the button says, less those that the seller or the service keeps back. Of a new
    * allocation an earlier batch may be making some.
    */
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const isNew = page().form().allocationDirty;
-    const { count, label, warning } = submitButton(page().form(), page().readPending(), page().clock.now());
+    const pending = page().readPending();
+    const { count, label, warning } = submitButton(page().form(), pending, page().clock.now());
+    if (label === allMade) checkAllMade();
     if (count < 1 || count > 100) return;
     const before = new Map(charged.map(({ request }) => [pieceOf(request), countOf(pieceOf(request))]));
     if (below(2) === 0) changeAndTakeBack();
     const paid = await during(page().submit, trouble);
     const { message } = page().view.getState();
     story.push(`${label} ${warning} ${paid.length} ${message}`);
-    const expected = message ? 0 : count - keptBack(count);
-    const isAsSaid = isNew ? paid.length <= expected : paid.length === expected;
-    expect(Number.isNaN(expected) || isAsSaid, story.join('\n')).toBe(true);
+    const { pairs, settings, allocationBatchId } = page().form();
+    running.set(allocationBatchId, [...(running.get(allocationBatchId) ?? []), ...pending]);
+    // That there is nothing new is no reason: the button has offered pictures.
+    const isRefused = message !== '' && !message.startsWith('请先选择新组合');
+    const expected = (wanted: number) => (isRefused ? 0 : wanted - keptBack(wanted));
+    const isBeingMade = ({ id }: OutfitPair) => pending.some(({ details }) => details?.outfitPairId === id);
+    const least = isNew ? pairs.filter((pair) => !isBeingMade(pair)).length : count;
+    const isAsSaid = paid.length >= expected(least) && paid.length <= expected(count);
+    expect(Number.isNaN(expected(count)) || isAsSaid, story.join('\n')).toBe(true);
 
-    const { pairs, settings } = page().form();
     const pieces = pairs.map(({ garmentId }) => `${garmentId} ${settings.model}`);
     if (warning && paid.length > 0) for (const piece of pieces) known.set(piece, before.get(piece) ?? 0);
     for (const piece of paid.map(pieceOf)) {
@@ -85,6 +112,19 @@ async function sell(seed: number): Promise<number> {
     const pair = oneOf(page().form().pairs);
     const paid = pair ? await during(() => page().regenerate(pair.id)) : [];
     for (const piece of paid.map(pieceOf)) known.set(piece, (known.get(piece) ?? 0) + 1);
+  }
+
+  async function pressForNewBatch(): Promise<void> {
+    await during(page().allocatePairs);
+    await press();
+  }
+
+  async function loseAndOrderAnew(): Promise<void> {
+    await press({ isReached: false }, (count) => count);
+    await shop.computer.pass(30 * 60_000);
+    await press();
+    await shop.computer.pass(60_000);
+    await pressForNewBatch();
   }
 
   function add(kind: 'garment' | 'model'): Promise<void> {
@@ -106,6 +146,8 @@ async function sell(seed: number): Promise<number> {
     [1, 'turns the switch for poses', () => page().setAvoidDuplicatePoses(!page().form().avoidDuplicatePoses)],
     [3, 'allocates', () => during(page().allocatePairs)],
     [2, 'regenerates a picture', regenerate],
+    [2, 'regenerates a picture beside a new batch', () => regenerate().then(pressForNewBatch)],
+    [2, 'orders anew what got lost, and then all of it', loseAndOrderAnew],
   ]);
   return shop.hidden.size;
 }
