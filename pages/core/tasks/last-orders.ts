@@ -235,7 +235,7 @@ function missingOf(state: RequestState): number {
   return word === 'failed' || word === 'partly' ? Number(count) : 0;
 }
 
-const isPaidFor = (order: LastOrder | undefined): boolean =>
+export const isPaidFor = (order: LastOrder | undefined): boolean =>
   order !== undefined && countedStates(order).some((state) => state !== 'failed');
 
 /** One in vain goes first, since it hides none that was paid for, and then one that a later one with its wishes hides. */

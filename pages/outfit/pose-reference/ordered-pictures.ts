@@ -3,12 +3,13 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import {
   createLastOrders,
+  isPaidFor,
   type KnownOrders,
   type LastOrder,
-  type ShownOrder,
   storedOrders,
 } from '../../core/tasks/last-orders.ts';
 import { repeatWarning, someMadeText } from '../../core/tasks/repeated-order.ts';
+import type { Material } from '../workspace/materials.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
 import { type PoseEntry, poseEntryKey, poseSetKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
@@ -37,13 +38,10 @@ const thingsOf = ({ garments, quantities }: PoseForm, thingOf: (garmentId: strin
     Array.from({ length: quantities[id] ?? 0 }, (_, place) => thingOf(assetId, place)),
   );
 
-function shownOrder(form: PoseForm): ShownOrder {
+function shownThings(form: PoseForm): string[] {
   const { model, pool, settings } = form;
   const bound = settings.mode === 'random' ? poseSetKey(pool) : undefined;
-  return {
-    things: thingsOf(form, (garmentId, place) => pictureOf(model?.assetId, garmentId, bound ?? poseAt(pool, place))),
-    wishes: wishesOf(settings),
-  };
+  return thingsOf(form, (garmentId, place) => pictureOf(model?.assetId, garmentId, bound ?? poseAt(pool, place)));
 }
 
 /** All that a press would order, in few characters. */
@@ -94,6 +92,12 @@ const idsOf = (orders: readonly LastOrder[] = []): string[] => orders.flatMap(({
 const failuresOf = (order: LastOrder | undefined): string[] =>
   Object.entries(order?.requests ?? {}).flatMap(([id, state]) => (state === 'failed' ? [id] : []));
 
+/** With the same words and settings. One in vain counts where no other does. */
+function lastAlike(own: readonly LastOrder[] = [], wishes: string): LastOrder | undefined {
+  const alike = own.filter((order) => order.wishes === wishes);
+  return alike.findLast(isPaidFor) ?? alike.findLast((order) => failuresOf(order).length > 0);
+}
+
 /** `taken` names failures with the requests that take their place, unless these are noted already. */
 function withTaken(own: readonly LastOrder[], taken: ReadonlyMap<string, string>): LastOrder[] {
   const known = idsOf(own);
@@ -108,14 +112,12 @@ function withTaken(own: readonly LastOrder[], taken: ReadonlyMap<string, string>
 
 /** Whoever orders no more of something than has failed of it completes its last order. */
 function withPress(known: KnownOrders, ordered: ReadonlyMap<string, string[]>, wishes: string, isPosed: boolean) {
-  const before = lastOrders(known);
   const anew: { thing: string; id: string }[] = [];
   const taken = new Map<string, string>();
   for (const [thing, ids] of ordered) {
     const own = idsOf(known[thing]);
     const added = ids.filter((id) => !own.includes(id));
-    const last = before.lastOf(thing, wishes);
-    const failures = last?.wishes === wishes ? failuresOf(last) : [];
+    const failures = failuresOf(lastAlike(known[thing], wishes));
     if (added.length > failures.length) anew.push(...ids.map((id) => ({ thing, id })));
     else for (const [place, id] of added.entries()) taken.set(failures[place] ?? '', id);
   }
@@ -161,24 +163,86 @@ export function withRestSent(form: PoseForm, left: PendingOfBoth): PoseForm {
   return withOrdered({ ...form, orders: Object.fromEntries(orders) }, left);
 }
 
+/** The last order of a piece with the same words and settings: in a pose, or with all that are bound. */
+function ordersOfPieces({ model, pool, settings, orders }: PoseForm) {
+  const [bound, wishes] = [poseSetKey(pool), wishesOf(settings)];
+  return (garmentId: string, pose?: PoseEntry) => {
+    const thing = pictureOf(model?.assetId, garmentId, pose ? poseEntryKey(pose) : bound);
+    return { thing, last: lastAlike(orders[thing], wishes) };
+  };
+}
+
+/**
+ * The poses that a press takes for a piece. Whoever orders no more of it than has failed of its last order gets those that he
+ * hasn't got, as long as there are enough, or else those that he has least of in that order.
+ */
+export function posesFor(form: PoseForm): (garment: Material) => readonly PoseEntry[] {
+  const { quantities, pool } = form;
+  const orderOf = ordersOfPieces(form);
+  return ({ id, assetId }) => {
+    const count = quantities[id] ?? 0;
+    const { last } = orderOf(assetId);
+    if (!last || count > failuresOf(last).length) return pool;
+    const had = pool.map((pose) => {
+      const own = orderOf(assetId, pose).last;
+      const isOfLast = ([request, state]: [string, string]) => state !== 'failed' && request in last.requests;
+      return own && isPaidFor(own) ? 1 + Object.entries(own.requests).filter(isOfLast).length : 0;
+    });
+    const counts = [...new Set(had)].toSorted((one, other) => one - other);
+    const fewest = counts.map((most) => pool.filter((_, place) => Number(had[place]) <= most));
+    return fewest.find(({ length }) => length >= count) ?? pool;
+  };
+}
+
+/** Stops at so many: this is asked with every letter. */
+function hasMany<Item>(items: readonly Item[], count: number, fits: (item: Item) => boolean): boolean {
+  let found = 0;
+  return items.some((item) => {
+    found += Number(fits(item));
+    return found >= count;
+  });
+}
+
+/** Under what the pictures of each piece may have been ordered before. */
+function piecesOfPress(form: PoseForm) {
+  const { garments, quantities, pool, settings } = form;
+  const orderOf = ordersOfPieces(form);
+  const isDrawn = settings.mode === 'random';
+  return garments.map(({ id, assetId }) => {
+    const poses = Array.from({ length: quantities[id] ?? 0 }, (_, place) => pool[place % pool.length]);
+    const { thing: ofAll, last } = orderOf(assetId);
+    const thingIn = (pose?: PoseEntry) => orderOf(assetId, pose).thing;
+    const isMade = (pose?: PoseEntry) => isPaidFor(orderOf(assetId, pose).last);
+    const failed = failuresOf(last).length;
+    const isCompleted =
+      poses.length <= failed && (isPaidFor(last) || hasMany(pool, poses.length, (pose) => !isMade(pose)));
+    return { failed, things: poses.map((pose) => (isDrawn || isCompleted ? ofAll : thingIn(pose))) };
+  });
+}
+
 /** What the next press would make and charge again: nothing of what it only completes. */
 export function remadePictures(form: PoseForm): string {
-  const shown = shownOrder(form);
-  const { things, wishes } = shown;
+  const pieces = piecesOfPress(form);
+  const things = pieces.flatMap((piece) => piece.things);
+  const wishes = wishesOf(form.settings);
   const orders = lastOrders(form.orders);
   const completed = [...new Set(things)].flatMap((thing) => {
-    const failures = failuresOf(orders.lastOf(thing, wishes)).map((id) => [id, 'failed']);
+    const last = lastAlike(form.orders[thing], wishes) ?? orders.lastOf(thing, wishes);
+    const failures = failuresOf(last).map((id) => [id, 'failed']);
     const count = things.filter((other) => other === thing).length;
     return count > failures.length ? [] : [[thing, [{ requests: Object.fromEntries(failures), wishes }]]];
   });
-  const standing = lastOrders({ ...form.orders, ...Object.fromEntries(completed) }).standing(shown);
-  const kept = form.settings.mode === 'random' ? '张数' : '姿势';
-  return repeatWarning(standing, `再次生成会重做并重新扣点，请只保留失败的服装和${kept}`);
+  const standing = lastOrders({ ...form.orders, ...Object.fromEntries(completed) }).standing({ things, wishes });
+  // Of what has failed with other poses no count brings those that are missing.
+  const someFailed = pieces.some(({ failed }) => failed > 0)
+    ? '再次生成会重做并重新扣点，请只保留失败的服装和张数'
+    : someMadeText;
+  return repeatWarning(standing, someFailed);
 }
 
 /** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
 export function remadeWithRest(form: PoseForm, left: PendingOfBoth): string {
-  const { things } = shownOrder(form);
+  const things = shownThings(form);
   const own = Object.fromEntries(Object.entries(form.orders).filter(([thing]) => things.includes(thing)));
   const known = idsOf(Object.values(own).flat());
   const isRemade = left.some(({ id }) => !known.includes(id)) || lastOrders(own).isPaidElsewhere(left);

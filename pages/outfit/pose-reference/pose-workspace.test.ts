@@ -453,13 +453,13 @@ test('a failed pose shows until it is made; where poses were drawn, any of those
     const warning = () => submitButton(page.form(), []).warning;
     await page.generate();
     await page.passMinutes(1);
-    if (fails) expect(warning()).toContain(mode === 'sequence' ? '失败的服装和姿势' : '失败的服装和张数');
+    if (fails) expect(warning()).toContain('请只保留失败的服装和张数');
     const shown = tasks.loadGenerationTasks().filter((task) => isAt(task, 'failed') && !isMadeGood(task));
     return shown.map(({ details }) => details?.poseTemplateName).join('');
   };
   await page.arrange([1]);
   expect(await failuresAfter('ab', 2, 'sequence', true)).toBe('b');
-  expect(await failuresAfter('ab', 1)).toBe('b');
+  expect(await failuresAfter('a', 1)).toBe('b');
   expect(await failuresAfter('cd', 2, 'random')).toBe('b');
   expect(await failuresAfter('b', 1, 'random')).toBe('');
 
@@ -491,13 +491,13 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await page.arrange([3], { model, mode: 'sequence' });
     bound('abc');
     await order();
-    expect(warning()).toContain('请只保留失败的服装和姿势');
+    expect(warning()).toContain('请只保留失败的服装和张数');
 
     // Made alone, it fails once more.
     bound('b');
     await order();
     bound('abc');
-    expect(warning()).toContain('请只保留失败的服装和姿势');
+    expect(warning()).toContain('请只保留失败的服装和张数');
     Object.assign(answers, { query, queryOlder });
     bound('b');
     await order();
@@ -633,7 +633,7 @@ test('with poses taken in turn the seller reads of those that are gone, whatever
   program.end();
 
   const later = await openPage(startProgram(computer));
-  expect(warningOf(later)).toContain('请只保留失败的服装和姿势');
+  expect(warningOf(later)).toContain('请只保留失败的服装和张数');
   const warningWith = (...wanted: typeof poses) => {
     later.setPosePool(wanted);
     later.setGarmentCount('衣服0', wanted.length);
@@ -817,6 +817,45 @@ test.each<[what: string, presses: PressedFor[], next: PressedFor, warning: strin
   arrange(next);
   expect(warningOf(page)).toEqual(warning && expect.stringContaining(warning));
 });
+
+test.each<[mode: PoseMode, others: 'completed' | 'running']>([
+  ['random', 'completed'],
+  ['random', 'running'],
+  ['sequence', 'completed'],
+  ['sequence', 'running'],
+])(
+  'whoever orders anew what has failed gets those poses and reads nothing: %s, the others are %s',
+  async (mode, others) => {
+    const page = await openPage();
+    const { answers } = page.computer;
+    const failing = new Set<string>();
+    answers.query = (id) => taskReply(id, failing.has(id) ? 'failed' : others);
+    /** The poses of a press, piece by piece. */
+    const order = async (each: number, failingPlace?: number) => {
+      for (const place of [0, 1]) page.setGarmentCount(`衣服${place}`, each);
+      const warning = warningOf(page);
+      const sent: [place: number, pose: string][] = [];
+      answers.submit = (id) => {
+        const { details } = page.readPending().find((request) => request.id === id) ?? {};
+        const number = Number(details?.poseGarmentOutputNumber);
+        sent.push([Number(details?.poseGarmentAssetId?.slice(-1)) * each + number, details?.poseTemplateName ?? '']);
+        if (number === failingPlace) failing.add(id);
+        return taskReply(id, 'running');
+      };
+      await page.generate();
+      await page.passMinutes(1);
+      return { warning, poses: sent.toSorted(([one], [other]) => one - other).map(([, pose]) => pose) };
+    };
+    await page.arrange([5, 5], { mode });
+    page.setPosePool([...poses, { templateId: 'e', name: 'e' }]);
+    // Also when he has had them all before.
+    for (let press = 0; press < 2; press += 1) {
+      const { poses: ordered } = await order(5, 2);
+      expect(warningOf(page)).toContain('请只保留失败的服装和张数');
+      expect(await order(1)).toEqual({ warning: '', poses: [ordered[1], ordered[6]] });
+    }
+  },
+);
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'what %s has left is sent after a long weekend, alone and without a warning, and a refusal is told',

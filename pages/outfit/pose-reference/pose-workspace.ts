@@ -8,7 +8,7 @@ import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import { buildPoseBatch, type ImportPose } from './build-batch.ts';
 import { allocatePoseReferences } from './draw-poses.ts';
-import { orderOf, unsentOf, withOrdered, withRestSent } from './ordered-pictures.ts';
+import { orderOf, posesFor, unsentOf, withOrdered, withRestSent } from './ordered-pictures.ts';
 import { pieceNames, renamedRequest } from './piece-names.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
@@ -65,10 +65,13 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         return '';
       }
 
+      const posesOf = posesFor(form());
       const pictures = wanted.flatMap((garment) =>
-        allocatePoseReferences({ poses: pool, mode: settings.mode, count: quantities[garment.id] ?? 0 }).map(
-          (pose, place) => ({ garment, pose, garmentOutputNumber: place + 1 }),
-        ),
+        allocatePoseReferences({
+          poses: posesOf(garment),
+          mode: settings.mode,
+          count: quantities[garment.id] ?? 0,
+        }).map((pose, place) => ({ garment, pose, garmentOutputNumber: place + 1 })),
       );
       const batchId = makeClientRequestId('pose-generation-batch', work.session());
       const batch = { batchId, order: orderOf(form()), model, pictures, pool, settings, outputDir };

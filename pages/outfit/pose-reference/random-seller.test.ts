@@ -27,7 +27,7 @@ const boundTo = ({ pool }: PoseForm) =>
 /** A seller who lets poses be drawn wants any of them. */
 function isAsGood(wanted: Order<PoseForm>, other: Order<PoseForm>): boolean {
   const [one, another] = [wanted, other].map(({ request, form }) => [pictureOf(request), wishesOfForm(form)].join());
-  const isSamePose = wanted.request.details?.poseTemplateId === other.request.details?.poseTemplateId;
+  const isSamePose = wanted.request.details?.poseTemplateName === other.request.details?.poseTemplateName;
   const areDrawn = [wanted, other].every(({ form }) => form.settings.mode === 'random');
   return one === another && (isSamePose || (areDrawn && boundTo(wanted.form) === boundTo(other.form)));
 }
@@ -54,15 +54,25 @@ async function sell(seed: number): Promise<number> {
     random: (picture, _, form) => [picture, boundTo(form), wishesOfForm(form)].join(),
   };
   const nameIn = (mode: PoseMode, form: PoseForm) => (request: StoredGenerationTask) =>
-    namesOf[mode](pictureOf(request), request.details?.poseTemplateId, form);
+    namesOf[mode](pictureOf(request), request.details?.poseTemplateName, form);
   /** Requests that have left. */
   const left = new Set<string>();
+  /** By piece: what he has ordered of it with the same words and settings, and not in vain. */
+  const hadOf = (picture: string, form: PoseForm) =>
+    [...shop.ordered.values()]
+      .filter((order) => pictureOf(order.request) === picture && wishesOfForm(order.form) === wishesOfForm(form))
+      .flatMap(({ request: { id, details } }) => (left.has(id) && !hasFailed(id) ? details?.poseTemplateName : []));
   /** By picture: the requests of each press for it. Whoever orders no more than has failed completes the one before. */
   const presses = new Map<string, Set<string>[]>();
   const lastPress = (name: string): string[] => {
     const all = presses.get(name) ?? [];
-    return [...(all.findLast((ids) => [...ids].some(isPaid)) ?? [])].filter((id) => left.has(id));
+    const lastWith = (isIt: (id: string) => boolean) => all.findLast((ids) => [...ids].some(isIt));
+    const isLeft = (id: string) => left.has(id);
+    return [...(lastWith((id) => isLeft(id) && !hasFailed(id)) ?? lastWith(isLeft) ?? [])].filter(isLeft);
   };
+  /** Of what was ordered last of a piece with the same poses, words and settings. */
+  const failuresOf = (picture: string, form: PoseForm) =>
+    lastPress(namesOf.random(picture, '', form)).filter(hasFailed).length;
   function notePress(requests: readonly StoredGenerationTask[], form: PoseForm): void {
     for (const mode of ['sequence', 'random'] as const) {
       const nameOf = nameIn(mode, form);
@@ -104,9 +114,19 @@ async function sell(seed: number): Promise<number> {
     const form = page().form();
     const { model, garments, quantities, pool, settings } = form;
     if (!model || count < 1) return;
-    const wanted = garments.flatMap(({ assetId, id }) =>
-      Array.from({ length: quantities[id] ?? 0 }, (_, place) =>
-        namesOf[settings.mode](`${model.assetId} ${assetId}`, pool[place % pool.length]?.templateId, form),
+    /** Whoever orders no more of a piece than has failed gets poses that he hasn't got, and reads nothing. */
+    const pieces = garments.map(({ assetId, id }) => {
+      const picture = `${model.assetId} ${assetId}`;
+      const number = quantities[id] ?? 0;
+      const had = hadOf(picture, form);
+      const missing = pool.filter(({ name }) => !had.includes(name));
+      const isCompleted = number <= failuresOf(picture, form);
+      return { picture, number, missing, isCompleted, hasEnough: missing.length >= number };
+    });
+    const anew = pieces.filter(({ isCompleted }) => !isCompleted);
+    const wanted = anew.flatMap(({ picture, number }) =>
+      Array.from({ length: number }, (_, place) =>
+        namesOf[settings.mode](picture, pool[place % pool.length]?.name, form),
       ),
     );
     const gone = shop.goneIds();
@@ -142,6 +162,16 @@ async function sell(seed: number): Promise<number> {
     // Whoever has all of it wants it once more.
     const isPlain = isRest ? !isRemade : there.length === 0 || isWhole;
     expect(paid.length === 0 || isPlain || warning !== '', story.join('\n')).toBe(true);
+    expect(isRest || anew.length > 0 || warning === '', story.join('\n')).toBe(true);
+    const isHadAlready = (request: StoredGenerationTask) =>
+      pieces.some(
+        ({ picture, isCompleted, hasEnough, missing }) =>
+          picture === pictureOf(request) &&
+          isCompleted &&
+          hasEnough &&
+          missing.every(({ name }) => name !== request.details?.poseTemplateName),
+      );
+    expect(!isRest && sent.some(isHadAlready), story.join('\n')).toBe(false);
     const batch = charged.filter(({ request }) => request.generationBatchId === paid[0]?.generationBatchId);
     const pictures = batch.map(({ request }) => `${pictureOf(request)} ${request.details?.poseGarmentOutputNumber}`);
     expect(new Set(pictures).size, story.join('\n')).toBe(pictures.length);
@@ -156,6 +186,14 @@ async function sell(seed: number): Promise<number> {
   await page().setModelFile([photo('模特0')]);
   await page().addGarmentFiles([photo('衣服0'), photo('衣服1')]);
   const bind = (ids: string) => page().setPosePool([...ids].map((templateId) => ({ templateId, name: templateId })));
+  async function orderFailuresAnew(): Promise<void> {
+    const form = page().form();
+    for (const { id, assetId } of form.garments) {
+      page().setGarmentCount(id, failuresOf(`${form.model?.assetId} ${assetId}`, form));
+    }
+    await press();
+    for (const { id } of form.garments) page().setGarmentCount(id, form.quantities[id] ?? 0);
+  }
   bind('abc');
   page().changeSettings({ prompt: '自然光' });
   await shop.sell(press, story, [
@@ -164,6 +202,7 @@ async function sell(seed: number): Promise<number> {
     [2, 'removes a piece', () => page().removeGarment(garment())],
     [2, 'changes a count', () => page().setGarmentCount(garment(), below(4))],
     [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
+    [3, 'orders anew what has failed', orderFailuresAnew],
     [1, 'binds other poses', () => bind(oneOf(['abc', 'ab', 'cd']) ?? '')],
     [1, 'has poses drawn, or in turn', () => page().changeSettings({ mode: oneOf(['random', 'sequence']) })],
     [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '自然光\n', '影棚']) ?? '' })],
