@@ -216,7 +216,13 @@ function piecesOfPress(form: PoseForm) {
     const failed = failuresOf(last).length;
     const isCompleted =
       poses.length <= failed && (isPaidFor(last) || hasMany(pool, poses.length, (pose) => !isMade(pose)));
-    return { failed, things: poses.map((pose) => (isDrawn || isCompleted ? ofAll : thingIn(pose))) };
+    // Whoever adds a pose of his own has the others already.
+    const isAdded = isDrawn && pool[0]?.source === 'custom' && !isCompleted && !isPaidFor(last);
+    return {
+      failed,
+      things: poses.map((pose) => (isDrawn || isCompleted ? ofAll : thingIn(pose))),
+      made: isAdded ? poses.filter(isMade).map(thingIn) : [],
+    };
   });
 }
 
@@ -232,7 +238,8 @@ export function remadePictures(form: PoseForm): string {
     const count = things.filter((other) => other === thing).length;
     return count > failures.length ? [] : [[thing, [{ requests: Object.fromEntries(failures), wishes }]]];
   });
-  const standing = lastOrders({ ...form.orders, ...Object.fromEntries(completed) }).standing({ things, wishes });
+  const shown = { things: [...things, ...pieces.flatMap(({ made }) => made)], wishes };
+  const standing = lastOrders({ ...form.orders, ...Object.fromEntries(completed) }).standing(shown);
   // Of what has failed with other poses no count brings those that are missing.
   const someFailed = pieces.some(({ failed }) => failed > 0)
     ? '再次生成会重做并重新扣点，请只保留失败的服装和张数'

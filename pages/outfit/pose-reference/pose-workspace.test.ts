@@ -857,6 +857,39 @@ test.each<[mode: PoseMode, others: 'completed' | 'running']>([
   },
 );
 
+test('whoever adds a pose of his own reads that the others are made again, whatever has become of them', async () => {
+  const page = await openPage();
+  const { answers } = page.computer;
+  const { query } = answers;
+  const bind = (source: 'custom' | 'system', count: number) =>
+    page.setPosePool(
+      Array.from({ length: count }, (_, place) => {
+        const id = `${source}${place}`;
+        return source === 'custom' ? { source, assetId: id, name: id } : { templateId: id, name: id };
+      }),
+    );
+  const arrange = (source: 'custom' | 'system', count: number, each = count) => {
+    bind(source, count);
+    for (const place of [0, 1]) page.setGarmentCount(`衣服${place}`, each);
+    return warningOf(page);
+  };
+  await page.arrange([3, 3]);
+  for (const source of ['custom', 'system'] as const) {
+    answers.query = (id) => taskReply(id, 'running');
+    expect(arrange(source, 3)).toBe('');
+    await page.generate();
+    const isOwn = source === 'custom';
+    expect([arrange(source, 4), arrange(source, 4, 1)]).toEqual(isOwn ? [isBeingMade, isBeingMade] : ['', '']);
+    answers.query = query;
+    await page.passMinutes(1);
+    expect([arrange(source, 4), arrange(source, 4, 3)]).toEqual(isOwn ? [remade, remade] : ['', '']);
+  }
+  answers.query = (id) => taskReply(id, 'running');
+  arrange('custom', 4, 1);
+  await page.generate();
+  expect(warningOf(page)).toBe(isBeingMade);
+});
+
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'what %s has left is sent after a long weekend, alone and without a warning, and a refusal is told',
   async (model) => {

@@ -120,8 +120,11 @@ async function sell(seed: number): Promise<number> {
       const number = quantities[id] ?? 0;
       const had = hadOf(picture, form);
       const missing = pool.filter(({ name }) => !had.includes(name));
-      const isCompleted = number <= failuresOf(picture, form);
-      return { picture, number, missing, isCompleted, hasEnough: missing.length >= number };
+      const hasEnough = missing.length >= number;
+      // Where all of it was in vain, he may have ordered with fewer poses before.
+      const isPartly = !lastPress(namesOf.random(picture, '', form)).every(hasFailed);
+      const isCompleted = number <= failuresOf(picture, form) && (hasEnough || isPartly);
+      return { picture, number, missing, isCompleted, hasEnough };
     });
     const anew = pieces.filter(({ isCompleted }) => !isCompleted);
     const wanted = anew.flatMap(({ picture, number }) =>
@@ -129,6 +132,14 @@ async function sell(seed: number): Promise<number> {
         namesOf[settings.mode](picture, pool[place % pool.length]?.name, form),
       ),
     );
+    /** Whatever is drawn of his own poses, he has some of it. */
+    const isOwnRemade =
+      settings.mode === 'random' &&
+      pool[0]?.source === 'custom' &&
+      anew.some(
+        ({ picture, hasEnough, missing }) =>
+          !hasEnough && missing.length < pool.length && lastPress(namesOf.random(picture, '', form)).length === 0,
+      );
     const gone = shop.goneIds();
     /** Of each picture that isn't only completed: what is there. */
     const there = [...new Set(wanted)].flatMap((name) => {
@@ -160,7 +171,7 @@ async function sell(seed: number): Promise<number> {
         presses.get(name)?.some((ids) => made.some((id) => ids.has(id)) && !sent.some(({ id }) => ids.has(id))),
       );
     // Whoever has all of it wants it once more.
-    const isPlain = isRest ? !isRemade : there.length === 0 || isWhole;
+    const isPlain = isRest ? !isRemade : !isOwnRemade && (there.length === 0 || isWhole);
     expect(paid.length === 0 || isPlain || warning !== '', story.join('\n')).toBe(true);
     expect(isRest || anew.length > 0 || warning === '', story.join('\n')).toBe(true);
     const isHadAlready = (request: StoredGenerationTask) =>
@@ -186,7 +197,16 @@ async function sell(seed: number): Promise<number> {
   await page().setModelFile([photo('模特0')]);
   await page().addGarmentFiles([photo('衣服0'), photo('衣服1')]);
   const bind = (ids: string) => page().setPosePool([...ids].map((templateId) => ({ templateId, name: templateId })));
+  /** The newest comes first. */
+  function addOwnPose(): void {
+    const { pool } = page().form();
+    const own = pool.filter(({ source }) => source === 'custom').slice(0, 4);
+    const name = `own${own.length}`;
+    page().setPosePool([{ source: 'custom', assetId: name, name }, ...own]);
+  }
   async function orderFailuresAnew(): Promise<void> {
+    await press({ points: 1 }, (count) => Math.max(count - 1, 0));
+    await shop.computer.pass(60_000);
     const form = page().form();
     for (const { id, assetId } of form.garments) {
       page().setGarmentCount(id, failuresOf(`${form.model?.assetId} ${assetId}`, form));
@@ -202,7 +222,8 @@ async function sell(seed: number): Promise<number> {
     [2, 'removes a piece', () => page().removeGarment(garment())],
     [2, 'changes a count', () => page().setGarmentCount(garment(), below(4))],
     [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
-    [3, 'orders anew what has failed', orderFailuresAnew],
+    [3, 'runs out of points, and orders anew what has failed', orderFailuresAnew],
+    [2, 'adds a pose of his own', addOwnPose],
     [1, 'binds other poses', () => bind(oneOf(['abc', 'ab', 'cd']) ?? '')],
     [1, 'has poses drawn, or in turn', () => page().changeSettings({ mode: oneOf(['random', 'sequence']) })],
     [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '自然光\n', '影棚']) ?? '' })],
