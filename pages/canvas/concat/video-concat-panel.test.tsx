@@ -2,12 +2,13 @@ import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { createStore } from 'zustand/vanilla';
 import { box, render } from '../../ui/render.fixture.ts';
+import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { canvasNode } from '../document/canvas-node.fixture.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import { emptyDocument, withNodes } from '../document/document-state.ts';
 import { OpenCanvasProvider } from '../workspace/open-canvas.tsx';
 import type { CanvasWorkspace } from '../workspace/workspace.ts';
-import type { ConcatParams } from './concat-rules.ts';
+import { type ConcatParams, validateConcatParams } from './concat-rules.ts';
 import { VideoConcatPanel } from './video-concat-panel.tsx';
 import { createVideoConcatTarget } from './video-concat-target.ts';
 
@@ -130,6 +131,26 @@ test('typing goes on while the canvas is read again, and nothing can be ordered 
 
   document.setState({ submittingNodeIds: new Set(['first']) });
   await expect.element(page.getByRole('button', { name: '处理中…' })).toBeDisabled();
+});
+
+test.each([
+  ['转场秒数', '5', '转场时长必须在 0–2 秒之间'],
+  ['片段 1 开始秒数', '-1', '片段 1 开始时间必须是非负有限数字'],
+  ['片段 2 结束秒数', '-2', '片段 2 结束时间必须是非负有限数字'],
+])('%s: %s stays as it was typed and is refused, and an empty field orders none', async (name, typed, reason) => {
+  const board = [film('a'), film('b')];
+  const { orders, show } = showPanel(board);
+  show();
+  const field = page.getByLabelText(name);
+  await field.fill('1');
+  await field.fill(typed);
+  await order.click();
+  await expect.element(field).toHaveValue(typed);
+  expect(() => validateConcatParams(orders[0] as ConcatParams, board)).toThrow(reason);
+  await field.fill('');
+  pressElsewhere();
+  await order.click();
+  expect(validateConcatParams(orders[1] as ConcatParams, board)).toEqual({ clips: of('a', 'b') });
 });
 
 test('films of the same name are told apart by their first frames', async () => {

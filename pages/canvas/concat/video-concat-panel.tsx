@@ -118,6 +118,7 @@ function ConcatFields({ form, onClose }: { form: ConcatForm; onClose: () => void
         <span>转场（0–2 秒）</span>
         <NumberField
           optional
+          allowOutOfRange
           aria-label="转场秒数"
           min={0}
           max={2}
@@ -147,7 +148,7 @@ function ClipFields({ row, number, candidates, disabled, isLast, onChange, onMov
   const source = candidates.find(({ id }) => id === row.sourceId);
   const duration = source && concatSourceDuration(source);
   const name = `片段 ${number}`;
-  const time = { min: 0, disabled };
+  const time = { min: 0, allowOutOfRange: true, disabled };
   return (
     <li>
       <header>
