@@ -7,13 +7,13 @@ import { useCanvasList } from './use-canvas-list.ts';
 
 let isOnline = false;
 const client = {
-  listCanvases: async () => {
+  listCanvases: vi.fn(async () => {
     if (!isOnline) throw new Error('网络连接失败');
     const odd = { id: '2', title: { text: '夏季上新' }, node_count: [{}], updated_at: {}, cover_preview_url: 5 };
     return { items: [odd, null, { id: '1', title: '春季上新' }] };
-  },
+  }),
   createCanvas: async () => ({}),
-  duplicateCanvas: async () => ({}),
+  duplicateCanvas: vi.fn(async () => ({})),
   deleteCanvas: vi.fn(async () => ({})),
 };
 
@@ -53,6 +53,45 @@ test('each press of a resting hand deletes a canvas, but not the second click of
     await expect.poll(() => remove.elements().length).toBe(left);
   }
   expect(client.deleteCanvas.mock.calls).toEqual([['2'], ['1']]);
+});
+
+test('a deleted canvas is away from the press on, and back in its place with the reason once the service refuses', async () => {
+  isOnline = true;
+  render(<List />);
+  const shown = () =>
+    page
+      .getByRole('button', { name: '打开画布' })
+      .elements()
+      .map(({ ariaLabel }) => ariaLabel);
+  const copy = page.getByRole('button', { name: '复制' }).last();
+  await expect.poll(shown).toHaveLength(2);
+  const both = shown();
+  let refuse = () => {};
+  const refused = new Promise<never>((_, reject) => {
+    refuse = () => reject(new Error('画布正在生成，暂不能删除'));
+  });
+  client.deleteCanvas.mockReturnValueOnce(refused);
+  const remove = page.getByRole('button', { name: '删除' }).first();
+  await remove.hover();
+  await remove.click();
+  await expect.poll(shown).toEqual(both.slice(1));
+
+  await copy.click();
+  await expect.poll(() => client.listCanvases.mock.calls.length).toBe(2);
+  await expect.element(copy).toBeEnabled();
+  expect(shown()).toEqual(both.slice(1));
+
+  let finish = () => {};
+  const copying = new Promise<object>((go) => {
+    finish = () => go({});
+  });
+  client.duplicateCanvas.mockReturnValueOnce(copying);
+  await copy.click();
+  refuse();
+  await expect.poll(shown).toEqual(both);
+  finish();
+  await expect.element(copy).toBeEnabled();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('画布正在生成，暂不能删除');
 });
 
 test('a press in passing opens the canvas', async () => {

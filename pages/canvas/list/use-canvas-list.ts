@@ -36,6 +36,10 @@ export function useCanvasList(client: ListClient) {
   const [error, setError] = useState('');
   const [loadError, setLoadError] = useState('');
   const [busy, setBusy] = useState('');
+  /** Whatever a reading brings of them, they stay away, unless the service refuses. */
+  const [deletedIds, setDeletedIds] = useState<readonly string[]>([]);
+  /** Why one of them is back. Stays until the next press, also when the list is read meanwhile. */
+  const [refusal, setRefusal] = useState('');
 
   const load = useCallback(async () => {
     setLoading(true);
@@ -59,6 +63,7 @@ export function useCanvasList(client: ListClient) {
   ): Promise<Result | undefined> {
     setBusy(what);
     setError('');
+    setRefusal('');
     try {
       return await action();
     } catch (cause) {
@@ -70,9 +75,9 @@ export function useCanvasList(client: ListClient) {
   }
 
   return {
-    items,
+    items: items.filter(({ id }) => !deletedIds.includes(id)),
     loading,
-    error,
+    error: error || refusal,
     loadError,
     busy,
     load,
@@ -88,11 +93,18 @@ export function useCanvasList(client: ListClient) {
         await client.duplicateCanvas(id);
         await load();
       }),
-    remove: (id: string) =>
-      act(id, '删除失败', async () => {
+    /** Others are deleted or made meanwhile, so it leaves `busy` alone. */
+    remove: async (id: string) => {
+      setError('');
+      setRefusal('');
+      setDeletedIds((ids) => [...ids, id]);
+      try {
         await client.deleteCanvas(id);
-        setItems((shown) => shown.filter((item) => item.id !== id));
-      }),
+      } catch (cause) {
+        setDeletedIds((ids) => ids.filter((other) => other !== id));
+        setRefusal(canvasErrorText(cause, '删除失败'));
+      }
+    },
   };
 }
 
