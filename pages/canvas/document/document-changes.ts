@@ -237,14 +237,16 @@ export function createDocumentChanges(document: CanvasDocumentBase, layout: Layo
     inTurn: { ...contentChanges(document.changeInTurn), ...edgeChanges(document.changeInTurn) },
 
     /** Names no revision and raises none. */
-    rename: (title: string): Promise<void> =>
+    rename: (title: string): Promise<boolean> =>
       document.turn(async () => {
-        if (!document.isWanted()) return;
+        if (!document.isWanted()) return false;
         try {
           const reply = (await apiClient.renameCanvas(canvasId, title)) as CanvasRecord;
           document.show({ record: readCanvasRecord({ ...state.getState().record, ...reply }) });
+          return true;
         } catch (error) {
           document.handleFailure(error, '标题未能保存');
+          return false;
         }
       }),
   };

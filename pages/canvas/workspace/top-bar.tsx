@@ -80,14 +80,15 @@ export function TopBar({ title, remainingPoints, onBack, canOpenAgent }: TopBarP
   );
 }
 
-function TitleField({ title, onRename }: { title: string; onRename: (title: string) => Promise<void> }) {
+function TitleField({ title, onRename }: { title: string; onRename: (title: string) => Promise<boolean> }) {
   const [typed, setTyped] = useState<string>();
 
   async function commit(): Promise<void> {
     if (typed === undefined) return;
     const name = typed.trim() || untitled;
     setTyped(name);
-    if (name !== title) await onRename(name);
+    // What couldn't be saved stays, and is sent again when the field is left.
+    if (name !== title && !(await onRename(name))) return;
     // Typing may have gone on while it was being saved.
     setTyped((now) => (now === name ? undefined : now));
   }

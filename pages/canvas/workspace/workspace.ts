@@ -204,7 +204,7 @@ export interface CanvasWorkspace {
   duplicateNode: (nodeId: string) => Promise<CanvasNode | undefined>;
   addEdge: (sourceId: string, targetId: string, type?: CanvasEdgeType, replacedEdgeId?: string) => Promise<boolean>;
   removeEdge: (edgeId: string) => Promise<boolean>;
-  rename: (title: string) => Promise<void>;
+  rename: (title: string) => Promise<boolean>;
   persistVideoMetadata: (node: CanvasNode, seconds: number) => Promise<boolean>;
   reload: () => Promise<void>;
   /** Changes positions and sizes at once, and saves them a moment later. */
