@@ -26,6 +26,9 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
   const { workflow, outputDir, said, button } = orders;
   // The way past a locked button comes before the news of the requests that lock it.
   const isOldNews = !said.hasFailed && said.about.some((id) => button.lostIds.includes(id));
+  const news = isOldNews ? '' : said.message;
+  // It stands beside any other news, which may stay for good. A failure comes first.
+  const showsWay = !news || (button.lostIds.length > 0 && !said.hasFailed);
   return (
     <>
       <PendingRequests
@@ -35,7 +38,8 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         warning={orders.warning}
         onCancel={() => void workflow.cancelPending()}
       />
-      <WorkMessage message={publicText((!isOldNews && said.message) || button.sentText)} hasFailed={said.hasFailed} />
+      <WorkMessage message={publicText(news)} hasFailed={said.hasFailed} />
+      <WorkMessage message={showsWay ? publicText(button.sentText) : ''} hasFailed={false} />
       <Message bare tone="warning">
         {orders.warning}
       </Message>

@@ -379,7 +379,7 @@ test.each([
   await expect.element(said.last()).toHaveTextContent(text);
   // What speaks of something else is heard.
   await page.getByRole('button', { name: '取消' }).click();
-  await expect.element(said.last()).toHaveTextContent('已发出的任务不能放弃，系统会继续查询结果');
+  await expect.element(said.nth(2)).toHaveTextContent('已发出的任务不能放弃，系统会继续查询结果');
   // A failure comes first.
   await page.getByRole('button', { name: '开始生成' }).click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('请先上传商品图');

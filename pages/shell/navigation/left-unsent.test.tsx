@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
+import { pageClock } from '../../core/tasks/clock.ts';
+import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, savingPages } from './order-pages.fixture.ts';
 import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
@@ -137,6 +139,65 @@ test.each(
     await page.getByRole('button', { name: '继续生成上次的 2 张' }).click();
     await expect.element(page.getByRole('alert').filter({ hasText: reasons[end] })).toBeVisible();
     expect(shop.charges).toHaveLength(2);
+  },
+);
+
+/** By what became of the others: what is said last. */
+const lastNews = {
+  saved: '已自动保存 1 张图片',
+  'given up': '已取消未提交的生成请求',
+  'sent from another form': '已自动保存 3 张图片',
+} as const;
+const ofOthers = Object.keys(lastNews) as (keyof typeof lastNews)[];
+
+test.each(
+  (['white', 'sku_image', 'hot_clone', 'ecommerce_set_designer'] as const).flatMap((id) =>
+    ofOthers.map((end) => [id, end, orderPageOf(id)] as const),
+  ),
+)(
+  '%s: once only a lost picture locks the button, the seller reads how to get past it, also when others were %s',
+  async (id, end, orderPage) => {
+    // The pauses between look-ups are short here.
+    vi.spyOn(pageClock, 'pause').mockImplementation((ms) => new Promise((go) => setTimeout(go, Math.min(ms, 20))));
+    const lookUp = vi.fn(async (request: string) => lookupAnswer(request, 'not_found'));
+    const isLookedUp = async () => {
+      lookUp.mockClear();
+      await expect.poll(() => lookUp.mock.calls.length).toBeGreaterThan(4);
+    };
+    const press = page.getByRole('button', { name: orderPage.button });
+    open(id, 'domestic', { lookupGenerationV2Request: lookUp });
+    await fillIn(orderPage);
+    if (end === 'sent from another form') {
+      await orderPage.add?.();
+      shop.ends = ['unsent', 'unsent', 'unsent'];
+      await press.click();
+      await expect.element(page.getByText(/^3 (个任务未提交、未扣点|张尚未提交)$/)).toBeVisible();
+      quit();
+      open(id, 'domestic', { lookupGenerationV2Request: lookUp });
+      await fillIn(orderPage);
+      pressElsewhere();
+    }
+
+    let draw = () => {};
+    shop.drawing = new Promise((go) => {
+      draw = go;
+    });
+    shop.ends = ['lost', end === 'given up' ? 'unsent' : 'running'];
+    await press.click();
+    await isLookedUp();
+    draw();
+    if (end === 'given up') await page.getByRole('button', { name: '取消未提交请求' }).click();
+    if (end === 'sent from another form') await page.getByRole('button', { name: /^继续生成上次的/ }).click();
+    // 商品套图 says how its set stands.
+    const news = page.getByText(id === 'ecommerce_set_designer' ? /已完成 1\/2 张|成功图片已保留/ : lastNews[end]);
+    await expect.element(news).toBeVisible();
+    await isLookedUp();
+
+    const now = Date.now();
+    vi.spyOn(Date, 'now').mockImplementation(() => now + 21 * 60_000);
+    await expect.element(page.getByText(/^这份.*。改动任一设置可重新提交，会重新扣点$/)).toBeVisible();
+    await expect.element(news).toBeVisible();
+    await expect.element(press).toBeDisabled();
   },
 );
 

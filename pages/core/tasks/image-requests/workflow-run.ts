@@ -192,6 +192,8 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
       }
       options().onEvent?.(event);
     }
+    // What a page says of a lost request changes with time alone, also where its look-up brings no news.
+    if (events.some(({ state }) => state === 'unknown')) show({});
   }
 
   return {
