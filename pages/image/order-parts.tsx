@@ -27,8 +27,8 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
   // The way past a locked button comes before the news of the requests that lock it.
   const isOldNews = !said.hasFailed && said.about.some((id) => button.lostIds.includes(id));
   const news = isOldNews ? '' : said.message;
-  // It stands beside any other news, which may stay for good. A failure comes first.
-  const showsWay = !news || (button.lostIds.length > 0 && !said.hasFailed);
+  // Other news may stay for good, so the way stands beside it. A failure comes first.
+  const sentText = news && (said.hasFailed || button.lostIds.length === 0) ? '' : button.sentText;
   return (
     <>
       <PendingRequests
@@ -39,7 +39,7 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         onCancel={() => void workflow.cancelPending()}
       />
       <WorkMessage message={publicText(news)} hasFailed={said.hasFailed} />
-      <WorkMessage message={showsWay ? publicText(button.sentText) : ''} hasFailed={false} />
+      <WorkMessage message={publicText(sentText)} hasFailed={false} />
       <Message bare tone="warning">
         {orders.warning}
       </Message>
