@@ -33,22 +33,17 @@ const wishesOf = ({ prompt, model, resolution, ratio }: PoseGenerationSettings, 
 /** Of orders that were placed before that was left out. */
 const earlierWishesOf = (settings: PoseGenerationSettings): string => wishesOf(settings, settings.prompt);
 
-const thingsOf = ({ garments, quantities }: PoseForm, thingOf: (garmentId: string, place: number) => string) =>
-  garments.flatMap(({ id, assetId }) =>
-    Array.from({ length: quantities[id] ?? 0 }, (_, place) => thingOf(assetId, place)),
-  );
-
-function shownThings(form: PoseForm): string[] {
-  const { model, pool, settings } = form;
-  const bound = settings.mode === 'random' ? poseSetKey(pool) : undefined;
-  return thingsOf(form, (garmentId, place) => pictureOf(model?.assetId, garmentId, bound ?? poseAt(pool, place)));
-}
+/** What a request makes: in any of the poses that were bound, or in its own. */
+const thingOf = ({ details }: StoredGenerationTask, poses = details?.poseGenerationPoseKey): string =>
+  pictureOf(details?.poseModelAssetId, details?.poseGarmentAssetId, poses);
 
 /** All that a press would order, in few characters. */
 export function orderOf(form: PoseForm, wishes = wishesOf(form.settings)): string {
-  const { model, pool, settings } = form;
-  const things = thingsOf(form, (garmentId, place) =>
-    JSON.stringify([model?.assetId ?? '', garmentId, `${place + 1}`]),
+  const { model, garments, quantities, pool, settings } = form;
+  const things = garments.flatMap(({ id, assetId }) =>
+    Array.from({ length: quantities[id] ?? 0 }, (_, place) =>
+      JSON.stringify([model?.assetId ?? '', assetId, `${place + 1}`]),
+    ),
   );
   const { mode } = settings;
   const poses = pool.map(poseEntryKey);
@@ -141,10 +136,9 @@ export function withOrdered(form: PoseForm, requests: Tasks): PoseForm {
   let { orders } = form;
   for (const bound of [poseSetKey(form.pool), undefined]) {
     const ordered = new Map<string, string[]>();
-    for (const { id, details } of requests) {
-      const { poseModelAssetId, poseGarmentAssetId, poseGenerationPoseKey } = details ?? {};
-      const thing = pictureOf(poseModelAssetId, poseGarmentAssetId, bound ?? poseGenerationPoseKey);
-      ordered.set(thing, [...(ordered.get(thing) ?? []), id]);
+    for (const request of requests) {
+      const thing = thingOf(request, bound);
+      ordered.set(thing, [...(ordered.get(thing) ?? []), request.id]);
     }
     orders = withPress(orders, ordered, wishes, !bound);
   }
@@ -188,9 +182,8 @@ export function posesFor(form: PoseForm): (garment: Material) => readonly PoseEn
       const isOfLast = ([request, state]: [string, string]) => state !== 'failed' && request in last.requests;
       return own && isPaidFor(own) ? 1 + Object.entries(own.requests).filter(isOfLast).length : 0;
     });
-    const counts = [...new Set(had)].toSorted((one, other) => one - other);
-    const fewest = counts.map((most) => pool.filter((_, place) => Number(had[place]) <= most));
-    return fewest.find(({ length }) => length >= count) ?? pool;
+    const most = had.toSorted((one, other) => one - other)[count - 1] ?? Number.POSITIVE_INFINITY;
+    return pool.filter((_, place) => Number(had[place]) <= most);
   };
 }
 
@@ -249,7 +242,8 @@ export function remadePictures(form: PoseForm): string {
 
 /** The same before a press that sends what was left. What the form has forgotten had to make room for later orders. */
 export function remadeWithRest(form: PoseForm, left: PendingOfBoth): string {
-  const things = shownThings(form);
+  const bound = form.settings.mode === 'random' ? poseSetKey(form.pool) : undefined;
+  const things = left.map((request) => thingOf(request, bound));
   const own = Object.fromEntries(Object.entries(form.orders).filter(([thing]) => things.includes(thing)));
   const known = idsOf(Object.values(own).flat());
   const isRemade = left.some(({ id }) => !known.includes(id)) || lastOrders(own).isPaidElsewhere(left);

@@ -857,6 +857,27 @@ test.each<[mode: PoseMode, others: 'completed' | 'running']>([
   },
 );
 
+test('of failures that are ordered anew one is left when the program ends: it is sent without a warning', async () => {
+  const { computer, ...first } = await openPage();
+  const { answers } = computer;
+  const { submit, query } = answers;
+  await first.arrange([4], { mode: 'sequence' });
+  const [, second, third] = poses;
+  const failing = [second?.name, third?.name];
+  const poseOf = (id: string) => first.readPending().find((request) => request.id === id)?.details?.poseTemplateName;
+  answers.query = (id) => (failing.includes(poseOf(id)) ? taskReply(id, 'failed') : query(id));
+  await first.generate();
+  await first.passMinutes(1);
+  first.setGarmentCount('衣服0', 2);
+  first.stopWithNextRequest();
+  await first.generate();
+
+  Object.assign(answers, { submit, query });
+  const later = await openPage(computer);
+  const rest = { count: 1, label: '继续生成 · 1 张', warning: '' };
+  expect(submitButton(later.form(), later.readPending())).toEqual(rest);
+});
+
 test('whoever adds a pose of his own reads that the others are made again, whatever has become of them', async () => {
   const page = await openPage();
   const { answers } = page.computer;
