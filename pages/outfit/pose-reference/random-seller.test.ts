@@ -18,11 +18,8 @@ const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/pn
 const pictureOf = ({ details }: StoredGenerationTask) => `${details?.poseModelAssetId} ${details?.poseGarmentAssetId}`;
 const wishesOfForm = ({ settings: { prompt, model } }: PoseForm) => `${prompt.trim()} ${model}`;
 
-const boundTo = ({ pool }: PoseForm) =>
-  pool
-    .map(({ name }) => name)
-    .toSorted()
-    .join();
+/** No name of a pose, also where it is the only one. */
+const boundTo = ({ pool }: PoseForm) => JSON.stringify(pool.map(({ name }) => name).toSorted());
 
 /** A seller who lets poses be drawn wants any of them. */
 function isAsGood(wanted: Order<PoseForm>, other: Order<PoseForm>): boolean {
@@ -74,7 +71,7 @@ async function sell(seed: number): Promise<number> {
   const failuresOf = (picture: string, form: PoseForm) =>
     lastPress(namesOf.random(picture, '', form)).filter(hasFailed).length;
   function notePress(requests: readonly StoredGenerationTask[], form: PoseForm): void {
-    for (const mode of ['sequence', 'random'] as const) {
+    for (const mode of ['random', 'sequence'] as const) {
       const nameOf = nameIn(mode, form);
       for (const name of new Set(requests.map(nameOf))) {
         const isOfRest = (press: ReadonlySet<string>) => requests.some(({ id }) => press.has(id));
@@ -86,8 +83,11 @@ async function sell(seed: number): Promise<number> {
         if (added.length > failures.length) presses.set(name, [...own, new Set(ids)]);
         // Made in the same pose, it is there whatever is bound beside it.
         else
-          for (const press of mode === 'sequence' ? [...presses.values()].flat() : own) {
-            for (const [place, id] of added.entries()) if (press.delete(failures[place] ?? '')) press.add(id);
+          for (const list of mode === 'sequence' ? presses.values() : [own]) {
+            const known = list.flatMap((press) => [...press]);
+            for (const [place, id] of added.entries()) {
+              if (!known.includes(id)) for (const press of list) if (press.delete(failures[place] ?? '')) press.add(id);
+            }
           }
       }
     }
@@ -146,7 +146,7 @@ async function sell(seed: number): Promise<number> {
       const ids = lastPress(name);
       const number = wanted.filter((other) => other === name).length;
       const failures = ids.filter(hasFailed);
-      return ids.length > 0 && number > failures.length ? [{ number, ids }] : [];
+      return ids.length > failures.length && number > failures.length ? [{ number, ids }] : [];
     });
     const isWhole =
       there.length === new Set(wanted).size &&
