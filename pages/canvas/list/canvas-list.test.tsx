@@ -94,6 +94,31 @@ test('a deleted canvas is away from the press on, and back in its place with the
   await expect.element(page.getByRole('alert')).toHaveTextContent('画布正在生成，暂不能删除');
 });
 
+test('a resting hand deletes no canvas that a copy has moved there', async () => {
+  const canvases = ['春', '夏', '秋', '冬'].map((title) => ({ id: title, title }));
+  client.listCanvases.mockResolvedValueOnce({ items: canvases });
+  client.listCanvases.mockResolvedValueOnce({ items: [{ id: '副本', title: '副本' }, ...canvases] });
+  let finish = () => {};
+  const copying = new Promise<object>((go) => {
+    finish = () => go({});
+  });
+  client.duplicateCanvas.mockReturnValueOnce(copying);
+  render(<List />);
+  await page.getByRole('button', { name: '复制' }).last().click();
+  const remove = page.getByRole('button', { name: '删除' });
+  for (const left of [3, 2]) {
+    await remove.nth(1).hover();
+    await remove.nth(1).click();
+    await expect.poll(() => remove.elements().length).toBe(left);
+    await new Promise((later) => setTimeout(later, 600)); // or it would be the second click
+  }
+  finish();
+  await expect.poll(() => remove.elements().length).toBe(3);
+  await remove.nth(1).hover();
+  await remove.nth(1).click();
+  expect(client.deleteCanvas.mock.calls).toEqual([['夏'], ['秋']]);
+});
+
 test('a press in passing opens the canvas', async () => {
   isOnline = true;
   render(<List />);

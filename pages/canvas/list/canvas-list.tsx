@@ -120,7 +120,7 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
   return (
     <Card
       title={title}
-      thing="canvas" // a resting hand deletes one after the other
+      thing={list.firstId} // a resting hand deletes one after the other, but none that a copy has moved there
       picture={
         <Picture alt={`打开画布：${title}`} className={s.cover} onOpen={() => isMeantClick() && onOpen(item)}>
           {cover ? (

@@ -76,6 +76,8 @@ export function useCanvasList(client: ListClient) {
 
   return {
     items: items.filter(({ id }) => !deletedIds.includes(id)),
+    /** As it was read, also when it is deleted. A copy, or what was worked on, comes first and moves all others. */
+    firstId: items[0]?.id,
     loading,
     error: error || refusal,
     loadError,
