@@ -9,6 +9,7 @@ import {
   Empty,
   Facts,
   Message,
+  OlderButton,
   Pager,
   Path,
   Picture,
@@ -202,6 +203,10 @@ export function Results() {
         <Pager page={page} pageCount={9} onChange={setPage}>
           共 128 条
         </Pager>
+        <Line>
+          <OlderButton of="画布" loading={false} />
+          <OlderButton of="画布" loading={false} hasFailed />
+        </Line>
         <Facts
           twoColumns
           items={[

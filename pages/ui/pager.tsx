@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Button, IconButton } from './button.tsx';
+import { Button, type ButtonProps, IconButton } from './button.tsx';
 import s from './table.module.css';
 
 type PagerProps = {
@@ -47,6 +47,22 @@ export function Pager({ page, pageCount, onChange, disabled, children }: PagerPr
         onClick={() => onChange(page + 1)}
       />
     </nav>
+  );
+}
+
+type OlderButtonProps = Omit<ButtonProps, 'busy' | 'children'> & {
+  /** What the list is of: "画布". */
+  of: string;
+  loading: boolean;
+  hasFailed?: boolean;
+};
+
+/** Ends a list of which only the newest have been read. */
+export function OlderButton({ of, loading, hasFailed, ...rest }: OlderButtonProps) {
+  return (
+    <Button {...rest} busy={loading && '加载中'}>
+      {hasFailed ? '加载失败，重试' : `加载更早的${of}`}
+    </Button>
   );
 }
 

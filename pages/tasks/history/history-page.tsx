@@ -3,7 +3,7 @@ import { useEffect, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { Button, ListPage, Message } from '../../ui/index.ts';
+import { Button, ListPage, Message, OlderButton } from '../../ui/index.ts';
 import { createHistory } from './create-history.ts';
 import s from './history-page.module.css';
 import { historyEntries } from './history-rows.ts';
@@ -51,11 +51,7 @@ export function HistoryPage({ title, businessMode, apiClient, session, active }:
         hasOlder={hasOlder}
         resave={history.resave}
       />
-      {hasOlder && (
-        <Button className={s.older} busy={loadingOlder && '加载中'} onClick={history.loadOlder}>
-          加载更早的记录
-        </Button>
-      )}
+      {hasOlder && <OlderButton of="记录" className={s.older} loading={loadingOlder} onClick={history.loadOlder} />}
     </ListPage>
   );
 }
