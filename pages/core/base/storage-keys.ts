@@ -5,6 +5,8 @@
 
 export const accountKeys = {
   generationTasks: 'plrn.generation.tasks.v2',
+  /** What was ordered, by request. */
+  ownThings: 'plrn.own.things.v1',
   /** Followed by mode, page and workspace. */
   pendingImageRequests: 'plrn.image.pending.v1',
   /** Requests of the older route; followed by the mode. */

@@ -7,16 +7,18 @@ import { isPartOf } from './store/summed-up.ts';
 import { isMadeGood } from './store/task-records.ts';
 import type { TaskStore } from './store/task-store.ts';
 
-/** By what was asked for, and how far they are. */
-type Pictures = ReadonlyMap<string, 'running' | 'made'>;
+/** By what was asked for. */
+type Counts = ReadonlyMap<string, number>;
 
 interface Press {
-  /** What the seller has read before it, and what he had by then. */
-  read: string;
-  had: Pictures;
-  /** Whoever has all of a whole order wants new pictures; of a rest nobody does. */
-  isWhole: boolean;
-  /** Ids of what it has charged. */
+  /** What the seller has read before it: how much of what it makes he has already. */
+  read: number;
+  /** How many of each he had by then, or was getting. */
+  had: Counts;
+  /** By then a request for these had got lost, or hadn't been answered. */
+  doubtful: ReadonlySet<string>;
+  /** Ids of what it has ordered, and of those that it has charged. */
+  sent: Set<string>;
   paid: string[];
 }
 
@@ -33,13 +35,15 @@ interface CarelessSetup {
   tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
   /** The same text for the same picture. */
   pictureOf: (task: StoredGenerationTask) => string;
+  /** The service draws anew from the same words: whatever the seller has of them counts. */
+  isDrawn?: boolean;
 }
 
 /**
  * Keeps the books of a seller who presses whatever comes to mind. Some of his requests don't reach the service, for some he
  * lacks the points, and his pictures take long, or fail.
  */
-export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
+export function carelessOrders({ random, tasks, pictureOf, isDrawn = false }: CarelessSetup) {
   const presses: Press[] = [];
   /** By request: how far it is. */
   const states = new Map<string, 'running' | 'completed' | 'failed'>();
@@ -55,6 +59,7 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
     const listed = tasks.loadGenerationTasks();
     for (const task of listed) {
       const { press = presses.length - 1, task: before } = ordered.get(task.id) ?? {};
+      if (!before && task.details?.orderedThing) presses[press]?.sent.add(task.id);
       if (task !== before) ordered.set(task.id, { press, picture: pictureOf(task), task });
     }
     for (const { id } of listed.filter(isMadeGood)) {
@@ -82,6 +87,7 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
   }
 
   function take(id: string): void {
+    presses.at(-1)?.sent.add(id);
     if (random() < 0.25) throw transportError('network_error', { neverLeft: true });
     if (random() < 0.15) {
       onTheWay.add(id);
@@ -111,15 +117,20 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
 
   /** The list of tasks may have a request a moment after it has left, and no longer once its card is closed. */
   const pictureAskedBy = (id: string): string => ordered.get(id)?.picture ?? '';
-  function hadNow(): Pictures {
-    const had = new Map<string, 'running' | 'made'>();
-    for (const [id, state] of states) {
-      const picture = pictureAskedBy(id);
-      if (state === 'completed') had.set(picture, 'made');
-      else if (state === 'running' && !had.has(picture)) had.set(picture, 'running');
-    }
-    return had;
-  }
+  const picturesOf = (ids: Iterable<string>): Counts => {
+    const counts = new Map<string, number>();
+    for (const id of ids) counts.set(pictureAskedBy(id), (counts.get(pictureAskedBy(id)) ?? 0) + countOf(id));
+    return counts;
+  };
+  const countOf = (id: string): number => (isDrawn && Number(ordered.get(id)?.task.outputCount)) || 1;
+  /** How much of these the seller has read that he had. */
+  const countHad = ({ had }: Press, ids: Iterable<string>): number =>
+    [...picturesOf(ids)].reduce((sum, [picture, count]) => {
+      const own = had.get(picture) ?? 0;
+      return sum + (isDrawn ? own : Math.min(own, count));
+    }, 0);
+  const isDoubtful = ({ task }: Ordered) =>
+    isAt(task, 'lost') || (!task.taskId && task.generationSubmissionState === 'unknown');
 
   return {
     /** Whether the service has it when it is asked. */
@@ -132,24 +143,23 @@ export function carelessOrders({ random, tasks, pictureOf }: CarelessSetup) {
       points = Math.floor(random() * 10);
     },
 
-    async press(read: string, isWhole: boolean, go: () => Promise<void>): Promise<void> {
-      const had = hadNow();
-      presses.push({ read, had, isWhole, paid: [] });
+    async press(read: number, go: () => Promise<void>): Promise<void> {
+      const own = [...states].flatMap(([id, state]) => (state === 'failed' ? [] : id));
+      const doubtful = new Set([...ordered.values()].filter(isDoubtful).map(({ picture }) => picture));
+      presses.push({ read, had: picturesOf(own), doubtful, sent: new Set(), paid: [] });
       await go();
     },
 
     /**
-     * The presses that have made again what was there, without a word before them, and failures that were left out though
-     * the picture is there, or nothing stands for it.
+     * The presses that have made again what was there with a lower number before them, or with another one though nothing got
+     * lost, and failures that were left out though the picture is there, or nothing stands for it.
      */
     faults: () => [
-      ...presses.filter(({ read, had, isWhole, paid }) => {
-        const before = paid.map((id) => {
-          const picture = pictureAskedBy(id);
-          const first = presses[ordered.get(id)?.press ?? -1]?.had;
-          return had === first || !first?.has(picture) ? had.get(picture) : undefined;
-        });
-        return !read && before.some(Boolean) && !(isWhole && before.every((state) => state === 'made'));
+      ...presses.flatMap((press) => {
+        const [least, had] = [countHad(press, press.paid), countHad(press, press.sent)];
+        const isSure = ![...press.sent].some((id) => press.doubtful.has(pictureAskedBy(id)));
+        const isRight = press.read >= least && (press.read === had || !isSure || press.sent.size === 0);
+        return isRight ? [] : [{ read: press.read, least, had }];
       }),
       ...[...hidden].flatMap(([id, isTaken]) => (isTaken ? { hidden: id } : [])),
       ...[...missed].map((id) => ({ missed: id })),

@@ -5,8 +5,8 @@ import { taskStateOf } from '../base/task-states.ts';
 import { isUnsent } from './image-requests/pending-request.ts';
 import { withMadeGood } from './made-good.ts';
 import type { OrderStanding } from './repeated-order.ts';
+import { batchStorageGroupId } from './request-ids.ts';
 import { missingCount, missingText } from './saving/part-of-order.ts';
-import { batchStorageGroupId } from './store/batch-rows.ts';
 import { isHeldElsewhere } from './store/task-records.ts';
 import * as pageTasks from './store/task-store.ts';
 

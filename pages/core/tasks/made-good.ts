@@ -2,7 +2,7 @@ import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { hasEnded, isAt } from '../base/task-states.ts';
 import { mayHaveLeft } from './image-requests/pending-request.ts';
 import type { KnownOrders, LastOrder } from './last-orders.ts';
-import { batchStorageGroupId } from './store/batch-rows.ts';
+import { batchStorageGroupId } from './request-ids.ts';
 import { inVainSince, isHeldElsewhere, isInVain } from './store/task-records.ts';
 
 /**

@@ -8,3 +8,8 @@ export function makeClientRequestId(prefix: string, session?: Pick<LoginSession,
   rememberTaskScope(id, session ? accountScopeOf(session) : undefined);
   return id;
 }
+
+/** What the requests of a batch, and the records of the pictures of one request, have in common. */
+export function batchStorageGroupId(id: string): string {
+  return id.replace(/-\d+$/, '');
+}

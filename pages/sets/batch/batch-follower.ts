@@ -11,13 +11,13 @@ import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/older-requests/restore-task.ts';
 import { acquireBatchPollTask, activeBatchPollTaskIds, releaseBatchPollTask } from '../../core/tasks/poll-claims.ts';
+import { batchStorageGroupId } from '../../core/tasks/request-ids.ts';
 import { latestImages } from '../../core/tasks/saving/latest-images.ts';
 import { saveTaskResults } from '../../core/tasks/saving/save-task-results.ts';
 import {
   batchCompletionNoticeKey,
   batchRowsFinished,
   batchRowsSummary,
-  batchStorageGroupId,
   isBatchCompletionAcked,
   markBatchCompletionAcked,
   storedBatchTasksFromLatestGroup,

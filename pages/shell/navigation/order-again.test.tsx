@@ -1,38 +1,45 @@
 import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
-import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, orderPages, type Situation, upload } from './order-pages.fixture.ts';
 import { agePageStore, fillTaskList, open, quit, shop } from './shop.fixture.tsx';
 
-/** What went before the press, and what the seller reads then. */
-const situations: Readonly<Record<Situation, string>> = {
-  'one failed': '再次生成会重做并重新扣点，请只保留失败的商品和内容',
-  'they are still being made': '上一批仍在生成，再次提交会全部重做并重新扣点',
-  'one is added': '其中已生成的会重做并重新扣点',
-  'their folder was gone': '图片已生成，只需重新保存；再次生成会重新扣点',
-  'the list has dropped them': '其中已生成的会重做并重新扣点',
-  'all are there': '',
+/** How much the seller has then of what the next press makes, of two things and of a single one. */
+const situations: Readonly<Record<Situation, readonly [ofTwo: number, ofOne?: number]>> = {
+  'one failed': [1],
+  'they are still being made': [2, 1],
+  'one is added': [2],
+  'their folder was gone': [2, 1],
+  'the list has dropped them': [2, 1],
+  'all are there': [2, 1],
 };
 const cases = Object.entries(orderPages).flatMap(([id, variants]) =>
-  Object.entries(variants).flatMap(([name, { says, ...orderPage }]) =>
+  Object.entries(variants).flatMap(([name, orderPage]) =>
     (Object.keys(situations) as Situation[]).flatMap((situation) => {
-      const text = says?.[situation] ?? situations[situation];
-      return text ? [[`${name}: ${situation}`, { id: id as PageId, situation, text, ...orderPage }] as const] : [];
+      const count = orderPage.has?.[situation] ?? situations[situation][orderPage.isSingle ? 1 : 0];
+      const isPossible = count !== undefined && (situation !== 'one is added' || orderPage.add);
+      return isPossible
+        ? [[`${name}: ${situation}`, { id: id as PageId, situation, count, ...orderPage }] as const]
+        : [];
     }),
   ),
 );
 
-test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add, redo, isSingle, button, close }) => {
+const anyLine = page.getByText(/已有（含处理中、未保存）|（含处理中、未保存），/);
+const lineOf = (unit: OrderPage['unit'], count: number): string =>
+  unit === '图片' || unit === '视频'
+    ? `同样要求的${unit}已有 ${count} ${unit === '图片' ? '张' : '条'}（含处理中、未保存），新${unit}另外扣点`
+    : `其中 ${count} ${unit}已有（含处理中、未保存），再次生成会重新扣点`;
+
+test.each(cases)('%s', async (_, { id, situation, count, market, model, fill, add, redo, ...orderPage }) => {
+  const { isSingle, button, close, unit, bars } = orderPage;
   open(id, market);
   await fill();
   if (model) await page.getByLabelText(/模型$/).selectOptions(model);
   const press = page.getByRole('button', { name: button });
-  const warnings = () =>
-    [...Object.values(situations), text].filter((known) => known && page.getByText(known).elements().length > 0);
-  expect(warnings()).toEqual([]);
+  expect(anyLine.elements()).toEqual([]);
 
   if (situation === 'one failed') shop.ends = ['completed', 'refused'];
   if (situation === 'they are still being made') shop.ends = ['running', 'running'];
@@ -45,8 +52,10 @@ test.each(cases)('%s', async (_, { id, situation, text, market, model, fill, add
   if (situation === 'one is added') await add?.();
   if (situation === 'the list has dropped them') await fillTaskList();
   await redo?.();
-  await expect.element(page.getByText(text)).toBeVisible();
-  expect(page.getByText(text).elements()).toHaveLength(1);
+  if (count === 0) return expect.poll(() => anyLine.elements()).toEqual([]);
+  await expect.element(page.getByText(lineOf(unit, count))).toBeVisible();
+  expect(anyLine.elements()).toHaveLength(1);
+  if (bars?.includes(situation)) return;
 
   // It bars nothing, and it is true.
   pressElsewhere();
@@ -64,7 +73,7 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
       await page.getByLabelText(/模型$/).selectOptions(model);
       pressElsewhere();
     };
-    const warning = page.getByText('其中已生成的会重做并重新扣点');
+    const warning = page.getByText(/^其中 1 .已有/);
     await choose('Ombrix3.5');
     shop.ends = ['completed', 'unsent'];
     await page.getByRole('button', { name: button }).click();
@@ -92,23 +101,20 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
   },
 );
 
-test.each(['商品套图', '商品套图 with Ombrix3.5'])(
-  '%s goes on showing what the list has dropped, so nothing more is said of it',
-  async (name) => {
-    const { fill, model = 'Ombrix3.0', button } = orderPages.ecommerce_set_designer[name] as OrderPage;
-    open('ecommerce_set_designer');
-    await fill();
-    await page.getByLabelText(/模型$/).selectOptions(model);
-    await page.getByRole('button', { name: button }).click();
-    const pictures = page.getByRole('button', { name: /^下载第 \d 张$/ });
-    await expect.poll(() => pictures.elements().length).toBe(2);
-    await fillTaskList();
-    await page.getByRole('tab', { name: '任务历史' }).click();
-    await expect.element(page.getByText('暂无任务历史')).toBeVisible();
-    await page.getByRole('tab', { name: '生成结果' }).click();
-    expect([pictures.elements().length, page.getByText(/重新扣点/).elements().length]).toEqual([2, 0]);
-  },
-);
+test.each(['商品套图', '商品套图 with Ombrix3.5'])('%s goes on showing what the list has dropped', async (name) => {
+  const { fill, model = 'Ombrix3.0', button } = orderPages.ecommerce_set_designer[name] as OrderPage;
+  open('ecommerce_set_designer');
+  await fill();
+  await page.getByLabelText(/模型$/).selectOptions(model);
+  await page.getByRole('button', { name: button }).click();
+  const pictures = page.getByRole('button', { name: /^下载第 \d 张$/ });
+  await expect.poll(() => pictures.elements().length).toBe(2);
+  await fillTaskList();
+  await page.getByRole('tab', { name: '任务历史' }).click();
+  await expect.element(page.getByText('暂无任务历史')).toBeVisible();
+  await page.getByRole('tab', { name: '生成结果' }).click();
+  expect(pictures.elements()).toHaveLength(2);
+});
 
 test('videoBatch: the table goes on showing films that the list has dropped, as long as their scripts are on the page', async () => {
   const [{ fill, button, close }] = Object.values(orderPages.videoBatch) as [OrderPage];
@@ -170,30 +176,6 @@ test('product_package: the table goes on showing what the list has dropped, as l
   await expect.element(report).not.toBeInTheDocument();
 });
 
-test('product_package: while a step is closed, nothing is said of what a press would make again', async () => {
-  const { fill, button } = orderPages.product_package['一键商品素材包 with Ombrix3.5'] as OrderPage;
-  const offer = JSON.stringify(await imageService().api.getGenerationV2Capabilities());
-  const withoutSku = JSON.parse(
-    offer.replace(
-      /("id":"sku_image","workspace":"image","available":)true,"disabled_reason":null/,
-      '$1false,"disabled_reason":"维护中"',
-    ),
-  );
-  open('product_package', 'domestic', { getGenerationV2Capabilities: async () => withoutSku });
-  await fill();
-  await page.getByLabelText(/模型$/).selectOptions('Ombrix3.5');
-  await page.getByRole('button', { name: button }).click();
-  await expect.poll(() => shop.files.length).toBe(2);
-  await fillTaskList();
-  const warning = page.getByText(/重新扣点/);
-  await expect.element(warning).toBeVisible();
-  await page.getByRole('tab', { name: 'SKU 参数' }).click();
-  await page.getByRole('checkbox', { name: /^启用/ }).click();
-  await page.getByRole('tab', { name: '执行' }).click();
-  await expect.element(page.getByRole('button', { name: button })).toBeDisabled();
-  expect(warning.elements()).toEqual([]);
-});
-
 test('outfit_batch: what got lost on its way is ordered once more when the seller has read that it may cost twice', async () => {
   const [{ fill, button }] = Object.values(orderPages.outfit_batch) as [OrderPage];
   open('outfit_batch');
@@ -203,7 +185,7 @@ test('outfit_batch: what got lost on its way is ordered once more when the selle
   await expect.element(page.getByRole('button', { name: '所选组合正在处理' })).toBeDisabled();
   const now = Date.now();
   vi.spyOn(Date, 'now').mockImplementation(() => now + 20 * 60_000);
-  await expect.element(page.getByText('上次提交的结果正在核对，再次生成会重新扣点')).toBeVisible();
+  await expect.element(page.getByText(lineOf('张', 1))).toBeVisible();
   await page.getByRole('button', { name: '开始生成（1 张）' }).click();
   await expect.element(page.getByRole('button', { name: '所选组合均已完成' })).toBeDisabled();
   expect(shop.charges).toHaveLength(2);

@@ -4,7 +4,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 
-/** What the next press would make again. */
+/** What went before the next press. */
 export type Situation =
   | 'one failed'
   | 'they are still being made'
@@ -26,13 +26,15 @@ export interface OrderPage {
   button: string | RegExp;
   /** Closes what tells that all has ended. */
   close?: string;
-  /** Where the page has words of its own; false: this doesn't come about, as where the button is locked. */
-  says?: Partial<Record<Situation, string | false>>;
+  /** How the page counts what the seller has. The last two draw anew from the same words. */
+  unit: '张' | '项' | '条' | '图片' | '视频';
+  /** How much he has of what the next press makes, where it isn't all that was made. */
+  has?: Partial<Record<Situation, number>>;
+  /** The next press is refused, or makes something else. */
+  bars?: readonly Situation[];
 }
 
-const isLocked = { 'they are still being made': false, 'their folder was gone': false } as const;
-/** It goes on showing what was made. */
-const hasOwnList = { 'the list has dropped them': false } as const;
+const untilSaved = ['they are still being made', 'their folder was gone'] as const;
 /** As from a folder, where a photo keeps its time. */
 const photos = async (names: string) => {
   const picked = new DataTransfer();
@@ -65,6 +67,7 @@ const white = {
   fill: () => upload('批量上传商品图')('甲乙'),
   add: () => upload('批量上传商品图')('甲乙丙'),
   button: '开始生成',
+  unit: '张',
 } as const;
 const sku = {
   async fill() {
@@ -78,13 +81,14 @@ const sku = {
     await page.getByRole('button', { name: '删除参考图1' }).click();
   },
   button: /生成 SKU 图$/,
+  unit: '张',
 } as const;
 const clone = {
   fill: () => upload('上传参考/商品图')('甲乙丙'),
   add: () => upload('上传参考/商品图')('丁'),
   button: '开始生成',
+  unit: '张',
 } as const;
-const fewerPictures = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
 const picture = {
   async fill() {
     await upload('上传参考图')('甲');
@@ -92,7 +96,7 @@ const picture = {
     await page.getByLabelText('生成张数').selectOptions('2 张');
   },
   button: '立即生成图片',
-  says: { 'one failed': fewerPictures, 'one is added': false },
+  unit: '图片',
 } as const;
 const choosePoses = async (...places: number[]) => {
   await page.getByRole('button', { name: '打开姿势库' }).click();
@@ -112,7 +116,6 @@ const uploadFolder = async (names: string) => {
   await upload('选择模特图文件夹')(names);
 };
 const write = (index: number, text = '放在晨光里') => page.getByLabelText(`第 ${index} 张提示词`).fill(text);
-const remakesSet = '整套生成会重做已完成的图片并重新扣点';
 const productSet = {
   async fill() {
     await upload('上传商品图')('甲');
@@ -125,14 +128,9 @@ const productSet = {
     await write(3);
   },
   button: '生成套图',
-  says: {
-    ...isLocked,
-    ...hasOwnList,
-    'one failed': `${remakesSet}；只需重做失败的图片时，请用该行的重新生成`,
-    'one is added': remakesSet,
-  },
+  unit: '张',
+  bars: untilSaved,
 } as const;
-const remakesChanged = `${remakesSet}；只需重做改过提示词的图片时，请用该行的重新生成`;
 const packages = {
   async fill() {
     await upload('批量上传商品图')('甲乙');
@@ -144,6 +142,7 @@ const packages = {
   },
   add: () => upload('批量上传商品图')('丙'),
   button: '开始生成',
+  unit: '项',
 } as const;
 
 const sheets = {
@@ -151,7 +150,7 @@ const sheets = {
   add: () => upload('已选择 2 个文件')('甲乙丙'),
   button: /^开始(批量)?生成$/,
   close: '知道了',
-  says: { 'one failed': '再次生成会重做并重新扣点，请只重新上传失败的商品' },
+  unit: '条',
 } as const;
 const films = {
   async fill() {
@@ -162,7 +161,7 @@ const films = {
   add: () => page.getByLabelText('视频任务 03').fill('杯子转动'),
   button: '开始批量生成',
   close: '知道了',
-  says: { 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
+  unit: '条',
 } as const;
 const buyerShow = {
   async fill() {
@@ -178,19 +177,18 @@ const buyerShow = {
   },
   button: '生成 4 张买家秀',
   // The photos and their comment.
-  says: { 'one failed': '评语生成失败；再次生成会重做照片并重新扣点', 'one is added': false },
+  unit: '项',
 } as const;
 
-const isOneFilm = { isSingle: true, says: { 'one failed': false, 'one is added': false } } as const;
 const film = {
-  ...isOneFilm,
+  isSingle: true,
   fill: () => page.getByRole('textbox', { name: '提示词' }).fill('杯子转动'),
   async redo() {
     await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动。');
     await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动');
   },
   button: '立即生成视频',
-  says: { ...isOneFilm.says, 'their folder was gone': '视频已生成，只需重新保存；再次生成会重新扣点' },
+  unit: '视频',
 } as const;
 const motion = {
   ...film,
@@ -202,24 +200,20 @@ const motion = {
     await page.getByRole('button', { name: '删除图1' }).click();
     await upload('添加参考图')('甲');
   },
-  // The press is refused.
-  says: { ...film.says, 'they are still being made': false },
+  unit: '条',
+  bars: ['they are still being made'],
 } as const;
 const tools = {
-  ...isOneFilm,
+  isSingle: true,
   fill: uploadFilm,
   redo: uploadFilm,
   button: '开始处理',
-  says: {
-    ...isOneFilm.says,
-    ...isLocked,
-    ...hasOwnList,
-    'all are there': '这个视频已处理过，再次处理会重新扣点',
-  },
+  unit: '条',
+  bars: ['they are still being made'],
 } as const;
 
 /** A press makes what is missing alone. */
-const buyerShows: OrderPage = {
+const buyerShows: Omit<OrderPage, 'unit'> = {
   async fill() {
     await upload('上传商品图')('甲乙');
     await page.getByLabelText('母图清晰度').selectOptions('1K');
@@ -282,19 +276,19 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
   },
   white: {
     白底图: white,
-    '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', says: isLocked },
+    '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', bars: untilSaved },
   },
   sku_image: {
     'SKU 图片生成': sku,
-    'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', says: isLocked },
+    'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', bars: untilSaved },
   },
   product_package: {
-    一键商品素材包: { ...packages, says: { 'they are still being made': false } },
-    '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', says: isLocked },
+    一键商品素材包: { ...packages, bars: ['they are still being made'] },
+    '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', bars: untilSaved },
   },
   hot_clone: {
     一键复刻爆款: clone,
-    '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', says: isLocked },
+    '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', bars: untilSaved },
   },
   pose_studio: {
     模特换姿: {
@@ -304,11 +298,8 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       },
       add: () => choosePoses(3),
       button: '立即生成',
-      says: {
-        ...hasOwnList,
-        'one failed': '再次生成会重做并重新扣点，请只选择失败的姿势',
-        'they are still being made': false,
-      },
+      unit: '张',
+      bars: ['they are still being made'],
     },
     '模特换姿, 文字换姿': {
       async fill() {
@@ -317,13 +308,12 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       },
       add: () => page.getByLabelText('成品张数').selectOptions('3 张'),
       button: '立即生成',
-      says: { ...hasOwnList, 'one failed': fewerPictures },
+      unit: '图片',
     },
     '模特换姿, 智能换姿': {
       fill: () => fillPosesOf('智能换姿'),
       button: '立即生成',
-      // The next poses are others.
-      says: { ...hasOwnList, 'one failed': fewerPictures, 'one is added': false, 'their folder was gone': false },
+      unit: '图片',
     },
     '模特换姿, 文件夹批量': {
       async fill() {
@@ -337,11 +327,7 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
         await uploadFolder('甲乙');
       },
       button: '立即生成',
-      says: {
-        ...hasOwnList,
-        'one failed': '再次生成会重做并重新扣点，只补失败的图片请用单张模特图',
-        'one is added': false,
-      },
+      unit: '张',
     },
   },
   pose_generation: {
@@ -356,7 +342,7 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       },
       add: () => upload('添加服装图')('丁'),
       button: /^开始生成/,
-      says: { 'one failed': '再次生成会重做并重新扣点，请只保留失败的服装和张数' },
+      unit: '图片',
     },
   },
   outfit_batch: {
@@ -369,8 +355,15 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       },
       add: () => upload('本地批量添加衣服')('丁'),
       button: /^开始生成/,
+      unit: '张',
       // A press makes what is missing alone, until something changes.
-      says: { ...isLocked, ...hasOwnList, 'one failed': false },
+      has: {
+        'one failed': 0,
+        'they are still being made': 0,
+        'their folder was gone': 0,
+        'the list has dropped them': 0,
+        'all are there': 0,
+      },
     },
   },
   buyer_show: {
@@ -383,7 +376,7 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
         await check('同时生成评语');
       },
       add: () => check('同时生成评语'),
-      says: { ...isLocked, 'one failed': false },
+      bars: untilSaved,
     },
   },
   ecommerce_set_designer: {
@@ -393,12 +386,14 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       ...productSet,
       model: 'Ombrix3.5',
       redo: () => write(2, '放在窗边'),
-      says: {
-        ...hasOwnList,
-        'one failed': remakesChanged,
-        'one is added': remakesChanged,
-        'their folder was gone': remakesChanged,
+      has: {
+        'they are still being made': 1,
+        'one is added': 1,
+        'their folder was gone': 1,
+        'the list has dropped them': 1,
+        'all are there': 1,
       },
+      bars: [],
     },
   },
   batch: {
@@ -420,7 +415,7 @@ const { 批量换装: outfits, 姿势参考生图: poses } = { ...orderPages.out
 /** All pages whose results come into the seller's folder, also those that order nothing again, and on both roads. */
 export const savingPages: Partial<Record<PageId, Readonly<Record<string, OrderPage | undefined>>>> = {
   ...listedPages,
-  buyer_show_batch: { 买家秀批量: buyerShows },
+  buyer_show_batch: { 买家秀批量: { ...buyerShows, unit: '项' } },
   outfit_batch: { 批量换装: outfits, '批量换装 with Ombrix3.0': outfits && { ...outfits, model: 'Ombrix3.0' } },
   pose_generation: { 姿势参考生图: poses, '姿势参考生图 with Ombrix3.0': poses && { ...poses, model: 'Ombrix3.0' } },
 };

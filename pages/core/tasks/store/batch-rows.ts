@@ -5,13 +5,10 @@ import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isAt } from '../../base/task-states.ts';
+import { batchStorageGroupId } from '../request-ids.ts';
 import { pageTasks } from './page-tasks.ts';
 import { isTaskRunning, longestRetentionMs } from './task-records.ts';
 import { loadGenerationTasks } from './task-store.ts';
-
-export function batchStorageGroupId(id: string): string {
-  return id.replace(/-\d+$/, '');
-}
 
 function batchStorageIndex(id: string): number {
   return Number(/-(\d+)$/.exec(id)?.[1] ?? 0);

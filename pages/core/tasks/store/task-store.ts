@@ -13,6 +13,7 @@ import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { runtimeLogsForStoredTask } from '../stored-run-steps.ts';
 import { changedSummaries } from './clone-summary.ts';
+import { createOwnThings, type OwnThings } from './own-things.ts';
 import { wholeMadeGoodBy } from './summed-up.ts';
 import { isGenerationTaskFresh, isInVain, keptGenerationTasks, withStorableImages } from './task-records.ts';
 
@@ -43,6 +44,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   const closingWatchers = new Set<(ids: readonly string[]) => void>();
   /** By account, what the list has dropped since the program was started. */
   const dropped = new Map<string, Map<string, StoredGenerationTask>>();
+  const things = createOwnThings(parts.storage);
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -59,6 +61,7 @@ export function createTaskStore(parts: TaskStoreParts) {
     const fresh = stored.filter((task) => isGenerationTaskFresh(task, parts.now()));
     rememberOwners(fresh);
     if (fresh.length < stored.length) {
+      things.note(stored);
       writeStoredJson(parts.storage, tasksKey(), fresh);
       rememberDropped(stored, fresh);
     }
@@ -92,8 +95,9 @@ export function createTaskStore(parts: TaskStoreParts) {
   function writeGenerationTasks(tasks: readonly StoredGenerationTask[]): boolean {
     const { accountScope } = currentAccountScope();
     if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
-    announceClosed(tasks);
-    const given = summedUp(tasks);
+    const closed = announceClosed(tasks);
+    const madeGood = things.madeGoodNow(tasks, readList(), droppedGenerationTasks);
+    const given = summedUp(withMadeGood(tasks, madeGood));
     const kept = keptGenerationTasks(given, parts.now()).map((task) => {
       const isWritten = written.has(task) && task.storageAccountScope === accountScope;
       return isWritten ? task : storedForm({ ...withStorableImages(task), storageAccountScope: accountScope });
@@ -101,7 +105,9 @@ export function createTaskStore(parts: TaskStoreParts) {
     const isStored = storeList(kept) || storeList(kept.map((task) => storedForm(withoutSpareRequest(task))));
     if (isStored) {
       rememberOwners(kept);
-      rememberDropped(given, kept);
+      things.note(given, closed, madeGood.keys());
+      const gone = madeGood.size > 0 ? droppedGenerationTasks().filter(({ id }) => madeGood.has(id)) : [];
+      rememberDropped([...given, ...withMadeGood(gone, madeGood)], kept);
     }
     parts.announce(isStored ? taskStoreChangeEvent : taskStoreFullEvent);
     if (isStored) for (const notify of watchers) notify();
@@ -109,10 +115,11 @@ export function createTaskStore(parts: TaskStoreParts) {
   }
 
   /** What the list drops by itself, for its age or for want of room, isn't closed by anybody. */
-  function announceClosed(tasks: readonly StoredGenerationTask[]): void {
+  function announceClosed(tasks: readonly StoredGenerationTask[]): readonly StoredGenerationTask[] {
     const left = new Set(tasks.map(({ id }) => id));
     const closed = readList().filter((task) => !left.has(task.id) && isGenerationTaskFresh(task, parts.now()));
     if (closed.length > 0) for (const notify of closingWatchers) notify(closed.map(({ id }) => id));
+    return closed;
   }
 
   function changed(task: StoredGenerationTask, changes: TaskChanges): StoredGenerationTask {
@@ -188,6 +195,14 @@ export function createTaskStore(parts: TaskStoreParts) {
     return writeStoredJson(parts.storage, tasksKey(account), finishedList);
   }
 
+  /**
+   * Records that the list has dropped by itself, for their age or for want of room, since the program was started: their
+   * pictures were made, though no list shows them any more. What somebody has closed isn't among them.
+   */
+  const droppedGenerationTasks = (): StoredGenerationTask[] => [
+    ...(dropped.get(currentAccountScope().accountScope)?.values() ?? []),
+  ];
+
   return {
     loadGenerationTasks,
     writeGenerationTasks,
@@ -208,13 +223,10 @@ export function createTaskStore(parts: TaskStoreParts) {
       writeGenerationTasks(others);
     },
 
-    /**
-     * Records that the list has dropped by itself, for their age or for want of room, since the program was started: their
-     * pictures were made, though no list shows them any more. What somebody has closed isn't among them.
-     */
-    droppedGenerationTasks: (): StoredGenerationTask[] => [
-      ...(dropped.get(currentAccountScope().accountScope)?.values() ?? []),
-    ],
+    droppedGenerationTasks,
+
+    /** What the account has, or will have, of each thing that it has ordered. The same until something changes. */
+    ownThings: (): OwnThings => things.ownThings(readList()),
 
     /** For work that lives beside React. Gives what ends it. */
     watchGenerationTasks(notify: () => void): () => void {
@@ -258,6 +270,9 @@ function withoutSpareRequest(task: StoredGenerationTask): StoredGenerationTask {
   return isLost ? task : { ...task, regenerateRequest: undefined };
 }
 
+const withMadeGood = (tasks: readonly StoredGenerationTask[], madeGood: ReadonlyMap<string, string>) =>
+  tasks.map((task) => (madeGood.has(task.id) ? { ...task, madeGoodBy: madeGood.get(task.id) } : task));
+
 const withRunSteps = (task: StoredGenerationTask) => ({ ...task, runtimeLogs: runtimeLogsForStoredTask(task) });
 
 /** The store of this page. */
@@ -271,6 +286,7 @@ export const {
   patchGenerationTaskAfterSave,
   closeGenerationTask,
   droppedGenerationTasks,
+  ownThings,
   watchGenerationTasks,
   watchClosedTasks,
 } = createTaskStore({

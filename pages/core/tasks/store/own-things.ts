@@ -1,0 +1,202 @@
+import { accountScopedKey } from '../../base/account-scope.ts';
+import type { BusinessMode } from '../../base/business-mode.ts';
+import { digest } from '../../base/digest.ts';
+import type { PageId } from '../../base/page-id.ts';
+import { readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
+import { accountKeys } from '../../base/storage-keys.ts';
+import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
+import { hasEnded, isAt } from '../../base/task-states.ts';
+import { mayHaveLeft } from '../image-requests/pending-request.ts';
+import { batchStorageGroupId } from '../request-ids.ts';
+import { inVainSince, isHeldElsewhere, isInVain } from './task-records.ts';
+
+type Tasks = readonly StoredGenerationTask[];
+
+/**
+ * The same for whatever gives the seller the same thing: what he has chosen, in these words and this ratio. Each record of
+ * paid work carries it as `orderedThing`. Model and resolution stay out of it: whoever tries another model after a failure
+ * would pay for all the others again unread.
+ */
+export const thingKey = (page: PageId, market: BusinessMode, thing: unknown, words = '', ratio = ''): string =>
+  digest(JSON.stringify([page, market, thing, words.trim(), ratio]));
+
+/** What a request has brought, or will bring. */
+export interface OwnThing {
+  readonly thing: string;
+  /** 0: it has failed, and whoever orders it anew gets it in the same pose. */
+  readonly pictures: number;
+  readonly pose?: string;
+}
+
+/** By thing. */
+export type OwnThings = ReadonlyMap<string, readonly OwnThing[]>;
+
+export function byThing(requests: Iterable<OwnThing>): OwnThings {
+  const things = new Map<string, OwnThing[]>();
+  for (const request of requests) {
+    const alike = things.get(request.thing);
+    if (alike) alike.push(request);
+    else things.set(request.thing, [request]);
+  }
+  return things;
+}
+
+/**
+ * How much the seller has already of what he orders, each thing as often as he wants it. Where the service draws anew from the
+ * same words, no picture comes again: all that he has of them counts.
+ */
+export function countOwn(own: OwnThings, ordered: readonly string[], isDrawn = false): number {
+  const wanted = new Map<string, number>();
+  for (const thing of ordered) wanted.set(thing, (wanted.get(thing) ?? 0) + 1);
+  return [...wanted].reduce((sum, [thing, count]) => {
+    const has = (own.get(thing) ?? []).reduce((pictures, request) => pictures + request.pictures, 0);
+    return sum + (isDrawn ? has : Math.min(has, count));
+  }, 0);
+}
+
+/** Pictures that are cut out of one are ordered as one thing. */
+const countOrdered = ({ saveAs, outputCount }: StoredGenerationTask): number =>
+  (!saveAs?.slice && Number(outputCount)) || 1;
+
+function countPictures(task: StoredGenerationTask): number {
+  const ordered = countOrdered(task);
+  const came = Math.min(task.resultImages?.length ?? 0, ordered);
+  if (isAt(task, 'open', 'lost')) return mayHaveLeft(task) ? ordered : 0;
+  if (isAt(task, 'waiting', 'cancelled')) return 0;
+  return isAt(task, 'failed') ? came : came || ordered;
+}
+
+/** Nothing where it doesn't count. */
+function ownThingOf(task: StoredGenerationTask): OwnThing | undefined {
+  const { orderedThing: thing, poseGenerationPoseKey: pose } = task.details ?? {};
+  const pictures = countPictures(task);
+  const isMissed = pose && isAt(task, 'failed') && !task.madeGoodBy;
+  return thing && (pictures > 0 || isMissed) ? { thing, pictures, ...(pose && { pose }) } : undefined;
+}
+
+/** On its way, only what is held elsewhere may still come back unsent, without a connection or after a change of price. */
+const hasLeft = (task: StoredGenerationTask): boolean =>
+  Boolean(task.taskId) ||
+  isAt(task, 'lost') ||
+  (mayHaveLeft(task) && !isHeldElsewhere(task)) ||
+  (hasEnded(task) && !isAt(task, 'cancelled'));
+
+/** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
+function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
+  const orderedAt = Date.parse(createdAt) + (createdAt.includes('.') ? 0 : 999);
+  return Date.parse(inVainSince(task)) <= orderedAt;
+}
+
+/** Nothing of it was made. */
+const isFailure = (task: StoredGenerationTask): boolean =>
+  isInVain(task) && !task.madeGoodBy && !task.resultImages?.length;
+
+/** The seller orders anew what reads like a failure, and waits for what is still being looked for. */
+const shownFirst = (one: StoredGenerationTask, other: StoredGenerationTask): number =>
+  Number(isAt(other, 'failed')) - Number(isAt(one, 'failed')) || countOrdered(other) - countOrdered(one);
+
+const isOfThing = ({ details }: StoredGenerationTask): boolean => Boolean(details?.orderedThing);
+
+const isSame = (one: StoredGenerationTask, other: StoredGenerationTask): boolean =>
+  one.details?.orderedThing === other.details?.orderedThing;
+
+const poseOf = ({ details }: StoredGenerationTask) => details?.poseGenerationPoseKey;
+
+/** A failure whose card is closed, or that the list has dropped. */
+const recordOf = ([id, { thing: orderedThing, pose = '' }]: [string, OwnThing]): StoredGenerationTask => ({
+  ...{ id, businessMode: 'domestic', workspace: '', status: '生成失败', updatedAt: new Date(0).toISOString() },
+  details: { orderedThing, poseGenerationPoseKey: pose },
+});
+
+/** Requests. */
+const mostNoted = 5_000;
+
+/**
+ * What the account has ordered, also once the list of tasks has forgotten it: a closed card takes its record along, and after
+ * a busy day or a weekend the list drops what is settled.
+ */
+export function createOwnThings(storage: TextStore) {
+  let read = { text: '', noted: new Map<string, OwnThing>() };
+  let known: { tasks: Tasks; noted: typeof read.noted; own: OwnThings } | undefined;
+
+  /** By request. */
+  function readNoted(): Map<string, OwnThing> {
+    const key = accountScopedKey(accountKeys.ownThings);
+    const text = storage.getItem(key) ?? '';
+    if (text !== read.text) {
+      const stored = readStoredJson(storage, key);
+      read = { text, noted: new Map(Array.isArray(stored) ? stored : []) };
+    }
+    return read.noted;
+  }
+
+  return {
+    /** Asked with every letter that is typed, so it is worked out once for each change. */
+    ownThings(tasks: Tasks): OwnThings {
+      const noted = readNoted();
+      if (known?.tasks !== tasks || known.noted !== noted) {
+        const listed = new Set(tasks.map(({ id }) => id));
+        const others = [...noted].flatMap(([id, own]) => (listed.has(id) ? [] : own));
+        known = { tasks, noted, own: byThing([...others, ...tasks.flatMap((task) => ownThingOf(task) ?? [])]) };
+      }
+      return known.own;
+    },
+
+    /** Writes down what is finished. What was `closed` is perhaps still being made. */
+    note(tasks: Tasks, closed: Tasks = [], madeGood: Iterable<string> = []): void {
+      const noted = new Map(readNoted());
+      let isNew = false;
+      const put = (id: string, own?: OwnThing) => {
+        const before = noted.get(id);
+        if (before?.thing === own?.thing && before?.pictures === own?.pictures) return;
+        isNew = true;
+        noted.delete(id);
+        if (own) noted.set(id, own);
+      };
+      for (const id of madeGood) put(id);
+      for (const task of [...closed, ...tasks]) {
+        if (isAt(task, 'open', 'lost') && !closed.includes(task)) continue;
+        // In the end each picture of a request has a record of its own.
+        const request = batchStorageGroupId(task.id);
+        if (request !== task.id) put(request);
+        put(task.id, ownThingOf(task));
+      }
+      if (isNew) writeStoredJson(storage, accountScopedKey(accountKeys.ownThings), [...noted].slice(-mostNoted));
+    },
+
+    /**
+     * By failure: the later request for the same that has just left. Whoever went by the card of the failure would pay for what
+     * is there. Each makes good one, and fewer pictures no larger order.
+     */
+    madeGoodNow(tasks: Tasks, before: Tasks, readDropped: () => Tasks): ReadonlyMap<string, string> {
+      const madeGood = new Map<string, string>();
+      const noted = readNoted();
+      const left = new Set(before.filter((task) => isOfThing(task) && hasLeft(task)).map(({ id }) => id));
+      const isNew = ({ id }: StoredGenerationTask) =>
+        ![id, batchStorageGroupId(id)].some((known) => left.has(known) || noted.has(known));
+      const leaving = tasks.filter((task) => isOfThing(task) && hasLeft(task) && isNew(task));
+      if (leaving.length === 0) return madeGood;
+      const dropped = readDropped();
+      const listed = new Set([...tasks, ...dropped].map(({ id }) => id));
+      const forgotten = [...noted].filter(([id, { pictures }]) => pictures === 0 && !listed.has(id)).map(recordOf);
+      const failures = [...tasks, ...dropped, ...forgotten].filter(isFailure).toSorted(shownFirst);
+      for (const later of leaving) {
+        const isOfPress = ({ id }: StoredGenerationTask) => batchStorageGroupId(id) === batchStorageGroupId(later.id);
+        const ordered = tasks
+          .filter((task) => isSame(task, later) && isOfPress(task))
+          .reduce((sum, task) => sum + countOrdered(task), 0);
+        const meant = failures.filter(
+          (task) =>
+            task.id !== later.id &&
+            isSame(task, later) &&
+            !madeGood.has(task.id) &&
+            countOrdered(task) <= ordered &&
+            hadEnded(task, later),
+        );
+        const failure = meant.find((task) => poseOf(task) === poseOf(later)) ?? meant[0];
+        if (failure) madeGood.set(failure.id, later.id);
+      }
+      return madeGood;
+    },
+  };
+}
