@@ -125,10 +125,12 @@ test.each([
   expect(countDrawn()).toBe(2);
 });
 
-test('what another account has ordered doesn’t count', () => {
+test('what another account has ordered doesn’t count, and nothing changes by being asked', () => {
   put('one', 'made');
+  expect(tasks.ownThings()).toBe(tasks.ownThings());
   beginAccountScope({ actor_user_id: 8 });
   expect(countOf('a')).toBe(0);
+  expect(tasks.ownThings()).toBe(tasks.ownThings());
 });
 
 /** Presses one after the other, each with how its requests end, `*4` for four pictures. Gives the failures that were made good. */

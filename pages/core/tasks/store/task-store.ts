@@ -38,6 +38,8 @@ export function createTaskStore(parts: TaskStoreParts) {
   const tasksKey = (account?: AccountScopeSnapshot) => accountScopedKey(accountKeys.generationTasks, account);
   /** Everyone who shows tasks reads the list after every change, and parsing it takes far longer than comparing its text. */
   let parsed: { text: string; tasks: StoredGenerationTask[] } = { text: '', tasks: [] };
+  /** Always the same: whoever follows the list asks whether it has changed. */
+  const noTasks: StoredGenerationTask[] = [];
   /** Records as this store has written them. They go back into the list as they are. */
   const written = new WeakSet<StoredGenerationTask>();
   const watchers = new Set<() => void>();
@@ -52,7 +54,7 @@ export function createTaskStore(parts: TaskStoreParts) {
       if (text !== parsed.text) parsed = { text, tasks: storedTasks(JSON.parse(text)) };
       return parsed.tasks;
     } catch {
-      return [];
+      return noTasks;
     }
   }
 
