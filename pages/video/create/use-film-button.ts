@@ -1,21 +1,17 @@
 import { useRef, useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { workspaceLabelForTemplate } from '../../forms/templates/workspace-labels.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import type { VideoModel } from '../models/video-model.ts';
 import { orderFilm } from '../order-film.ts';
-import { useFilmOrders } from '../use-film-orders.ts';
 import { draftFault, filmRequest, submitFilm, withQuote } from './film-request.ts';
-import { filmSignature, materialsFor, noneLeft, settingsOf, type VideoDraft } from './video-draft.ts';
+import { filmSignature, materialsFor, orderedFilm, settingsOf, type VideoDraft } from './video-draft.ts';
 
 type FilmButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;
@@ -44,8 +40,6 @@ export function useFilmButton(
   /** What the button says while it works. */
   const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const [uploading, setUploading] = useState<ReadonlySet<string>>(new Set());
-  const orders = useFilmOrders('video', businessMode);
-  const withService = useStoredTasks('video', businessMode).filter((task) => task.taskId && isAt(task, 'open', 'lost'));
   const notice = useNotice(choices);
   const release = () => {
     isSending.current = false;
@@ -94,9 +88,6 @@ export function useFilmButton(
       if (!isAccountScopeCurrent(account)) return;
 
       const own = { businessMode, page: 'video', outputDir, saveAs: { baseName: `${businessMode}_video` } } as const;
-      const wanted = filmSignature(model, draft);
-      const { duration, ratio: _, resolution: __, ...others } = settingsOf(model, draft);
-      noneLeft(others);
       const task = newOlderTask({
         ...own,
         id: clientRequestId,
@@ -109,12 +100,11 @@ export function useFilmButton(
         estimatedPoints,
         details: {
           model: model.label,
-          seconds: String(duration),
+          seconds: String(settingsOf(model, draft).duration),
           photo: chosen.find(({ kind }) => kind === 'image')?.name ?? '',
-          film: wanted,
+          orderedThing: orderedFilm(businessMode, model, draft),
         },
       });
-      orders.note([{ thing: wanted, id: clientRequestId }], '');
       void orderFilm(apiClient, {
         task,
         body,
@@ -129,16 +119,5 @@ export function useFilmButton(
     }
   }
 
-  return {
-    ...{ press, stage, uploading, notice },
-    /** What the next press would make and charge again. */
-    warningBefore(model: VideoModel): string {
-      const film = filmSignature(model, choices.draft);
-      const standing = orders.standing({ things: [film], wishes: '' });
-      // The last order may have ended before an earlier one.
-      const isBeingMade = withService.some(({ details }) => details?.film === film);
-      const now = isBeingMade ? { ...standing, paid: 1, failed: 0, running: 1, lost: 0 } : standing;
-      return stage || choices.closed ? '' : repeatWarning(now, undefined, '视频');
-    },
-  };
+  return { press, stage, uploading, notice };
 }

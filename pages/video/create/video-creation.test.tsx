@@ -2,11 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { OnBody } from '../../core/api/client/send.ts';
 import type { Fields } from '../../core/base/read-first.ts';
-import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
-import type { TaskStatus } from '../../core/base/task-states.ts';
-import { loadGenerationTasks, patchGenerationTask } from '../../core/tasks/store/task-store.ts';
+import { transportError } from '../../core/base/request-errors.ts';
 import { render } from '../../ui/render.fixture.ts';
-import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { film, serviceWith, show } from './video-creation.fixture.tsx';
 
 test('a pasted picture becomes a reference wherever the focus is, and text stays text', async () => {
@@ -129,7 +126,7 @@ test('a script takes the place of words that stand nowhere else only when the se
   await expect.element(prompt).toHaveValue('脚本 3');
   await prompt.fill('杯子落下');
   await page.getByRole('button', { name: '立即生成视频' }).click();
-  await expect.element(page.getByText('上一批仍在生成')).toBeVisible();
+  await expect.element(page.getByText(/^同样要求的视频已有 1 条/)).toBeVisible();
   apply(4);
   await expect.element(prompt).toHaveValue('脚本 4');
 });
@@ -184,20 +181,15 @@ test('a model that was closed can be chosen once it is open, and the one in use 
 
 test.each([
   [
-    'lost its reply',
-    '上次提交的结果正在核对，再次生成会重新扣点',
+    'has lost its reply',
     async () => {
       throw transportError('network_error');
     },
   ],
-  [
-    'is still being made',
-    '上一批仍在生成，再次提交会全部重做并重新扣点',
-    async () => ({ task_id: 'video_1', status: 'running' }),
-  ],
-])('while the same film %s, the seller reads that another press pays for it again', async (_state, text, reply) => {
+  ['is being made', async () => ({ task_id: 'video_1', status: 'running' })],
+])('a film that %s counts as there, in any model and after a restart', async (_state, reply) => {
   const apiClient = Object.assign(
-    serviceWith(() => [film('full', true)]),
+    serviceWith(() => [film('full', true), film('mini', true)]),
     {
       submitGeneration: async (body: Fields, onBody: OnBody) => {
         await onBody(body);
@@ -210,107 +202,17 @@ test.each([
   await page.getByLabelText('提示词').fill('杯子落下');
   const button = page.getByRole('button', { name: '立即生成视频' });
   await button.click();
-  const warning = page.getByText(text);
-  await expect.element(warning).toBeVisible();
+  const line = page.getByText('同样要求的视频已有 1 条（含处理中、未保存），新视频另外扣点');
+  await expect.element(line).toBeVisible();
   await expect.element(button).toBeEnabled();
   await page.getByLabelText('提示词').fill('杯子立稳');
-  await expect.element(warning).not.toBeInTheDocument();
+  await expect.element(line).not.toBeInTheDocument();
 
   // As after a restart.
   render(null);
   await expect.element(button).not.toBeInTheDocument();
   show(apiClient);
+  await page.getByLabelText('模型').selectOptions('video_mini');
   await page.getByLabelText('提示词').fill('杯子落下');
-  await expect.element(warning).toBeVisible();
+  await expect.element(line).toBeVisible();
 });
-
-test('while the model is closed, nothing is said of what a press would make again', async () => {
-  let isOpen = true;
-  const apiClient = Object.assign(
-    serviceWith(() => [film('full', isOpen)]),
-    {
-      submitGeneration: async (body: Fields, onBody: OnBody) => {
-        await onBody(body);
-        return { task_id: 'video_1', status: 'running' };
-      },
-    },
-  );
-  show(apiClient);
-  const button = page.getByRole('button', { name: '立即生成视频' });
-  await expect.element(button).toBeEnabled();
-  await page.getByLabelText('提示词').fill('杯子落下');
-  await button.click();
-  const warning = page.getByText('重新扣点');
-  await expect.element(warning).toBeVisible();
-  isOpen = false;
-  pressElsewhere();
-  await button.click();
-  await expect.element(button).toBeDisabled();
-  await expect.element(warning).not.toBeInTheDocument();
-  await expect.element(page.getByText('full 暂不可用').first()).toBeVisible();
-});
-
-const isBeingMade = '上一批仍在生成，再次提交会全部重做并重新扣点';
-
-test.each([
-  ['生成中 已完成', isBeingMade],
-  ['生成中 保存失败', isBeingMade],
-  ['生成中 等待恢复', isBeingMade],
-  ['生成中 生成失败 已完成', isBeingMade],
-  ['生成中 等待恢复 已完成', isBeingMade],
-  ['生成中 已完成 提交失败', isBeingMade],
-  ['等待恢复 已完成', ''],
-  ['等待恢复 已完成 提交失败', ''],
-  ['保存失败 生成失败 已完成', ''],
-])(
-  'of one film ordered several times, and now %s, the seller reads before the next press: "%s"',
-  async (ends, text) => {
-    const states = ends.split(' ') as TaskStatus[];
-    let sent = 0;
-    const apiClient = Object.assign(
-      serviceWith(() => [film('full', true)]),
-      {
-        submitGeneration: async (body: Fields, onBody: OnBody) => {
-          await onBody(body);
-          const state = states[sent++];
-          if (state === '等待恢复') throw transportError('network_error');
-          if (state === '提交失败') throw new ApiRequestError(402, {}, '点数不足');
-          return { task_id: `video_${sent}`, status: 'running' };
-        },
-        queryTask: () => new Promise(() => {}),
-      },
-    );
-    const prompt = page.getByLabelText('提示词');
-    const button = page.getByRole('button', { name: '立即生成视频' });
-    const says = () => page.getByText(/重新扣点/).query()?.textContent ?? '';
-    show(apiClient);
-    await expect.element(button).toBeEnabled();
-    await prompt.fill('杯子落下');
-    for (const place of states.keys()) {
-      pressElsewhere();
-      await button.click();
-      await expect.poll(() => sent).toBe(place + 1);
-      await expect.element(button).toBeEnabled();
-    }
-    const orders = loadGenerationTasks().toSorted(
-      (one, other) => Date.parse(one.createdAt ?? '') - Date.parse(other.createdAt ?? ''),
-    );
-    for (const [place, { id }] of orders.entries()) {
-      const createdAt = new Date(Date.now() - (states.length - place) * 3_600_000).toISOString();
-      patchGenerationTask(id, { status: states[place], createdAt });
-    }
-    await expect.poll(says).toBe(text);
-    await prompt.fill('杯子立稳');
-    await expect.poll(says).toBe('');
-    await prompt.fill('杯子落下');
-    await expect.poll(says).toBe(text);
-
-    // As after a restart.
-    render(null);
-    await expect.element(button).not.toBeInTheDocument();
-    show(apiClient);
-    await prompt.fill('杯子落下');
-    await expect.element(button).toBeEnabled();
-    await expect.poll(says).toBe(text);
-  },
-);

@@ -4,6 +4,7 @@ import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { usePastedPictures } from '../../forms/images/pasted-files.ts';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
 import { takeFiles } from '../../forms/images/take-files.ts';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
@@ -25,6 +26,7 @@ import {
   freePlaces,
   materialsFor,
   modeForMaterials,
+  orderedFilm,
   referenceRole,
   type VideoDraft,
   withPictures,
@@ -45,7 +47,7 @@ export function VideoCreation(props: VideoCreationProps) {
     draft,
   );
   const closed = model?.disabledReason ?? '';
-  const { press, stage, uploading, notice, warningBefore } = useFilmButton(props, { draft, outputDir, closed });
+  const { press, stage, uploading, notice } = useFilmButton(props, { draft, outputDir, closed });
   useScript(props, model, [draft, setDraft], (text) => notice.tell(text, false, { fields: ['draft'] }));
   const photos = model ? materialsFor(model, draft).filter(({ role }) => role === referenceRole('image')) : [];
   const numberWarning = useNumberWarning(draft.prompt, photos);
@@ -120,9 +122,7 @@ export function VideoCreation(props: VideoCreationProps) {
           <Message bare tone={notice.hasFailed ? 'danger' : 'warning'}>
             {notice.message}
           </Message>
-          <Message bare tone="warning">
-            {model && warningBefore(model)}
-          </Message>
+          {model && <OwnThingsLine things={[orderedFilm(businessMode, model, draft)]} drawn="视频" />}
           <Message bare tone="warning">
             {stage === '' && numberWarning}
           </Message>

@@ -1,4 +1,6 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { H3MaterialMode, H3MaterialRole } from '../../core/contracts/video/minimax-h3/materials.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import { type FilmSettings, settingsFor } from '../../forms/film-settings.ts';
 import type { DirectorScript } from '../../forms/workspace-page.ts';
 import { type Material, type MaterialKind, materialSignature, materialsOfScript } from '../materials/material.ts';
@@ -86,6 +88,14 @@ export function modeForMaterials(draft: VideoDraft): H3MaterialMode {
 export function filmSignature(model: VideoModel, draft: VideoDraft): string {
   const materials = materialsFor(model, draft).map((material) => [material.role, materialSignature(material)]);
   return JSON.stringify([model.id, draft.prompt.trim(), materials, settingsOf(model, draft)]);
+}
+
+/** The same film, whichever model makes it and however large. */
+export function orderedFilm(market: BusinessMode, model: VideoModel, draft: VideoDraft): string {
+  const { duration, ratio, resolution: _, ...others } = settingsOf(model, draft);
+  noneLeft(others);
+  const materials = materialsFor(model, draft).map(materialSignature);
+  return thingKey('video', market, [materials, duration], draft.prompt, ratio);
 }
 
 /**

@@ -1,3 +1,4 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { isAssetIdText } from '../../core/contracts/video/material-reference.ts';
 import type {
   MotionNumericField,
@@ -7,6 +8,7 @@ import {
   type MotionTransferForm,
   validateMotionTransferForm,
 } from '../../core/contracts/video/motion-transfer/form-check.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import { type Material, materialSignature, materialsOf } from '../materials/material.ts';
 import type { UploadedMaterial } from '../materials/upload-material.ts';
 
@@ -92,9 +94,19 @@ export function motionFault(
 
 /** What the film is made of: the same choice gives the same text, whichever addresses its files get. */
 export function motionSignature(view: MotionTransferCapabilityView, draft: MotionDraft): string {
+  return JSON.stringify([view.model, ...madeOf(draft), motionSettings(view, draft)]);
+}
+
+function madeOf(draft: MotionDraft) {
   const { video, references, seconds } = draft;
   const files = [video, ...references.map(({ material }) => material)].map((file) => file && materialSignature(file));
-  return JSON.stringify([view.model, files, startsOf(draft), seconds, motionSettings(view, draft)]);
+  return [files, startsOf(draft), seconds];
+}
+
+/** The same film, however large and well it is made. */
+export function orderedMotion(market: BusinessMode, view: MotionTransferCapabilityView, draft: MotionDraft): string {
+  const { resolution: _, quality_mode: __, ...settings } = motionSettings(view, draft);
+  return thingKey('motion_transfer', market, [...madeOf(draft), settings]);
 }
 
 /** What is asked for, without the id. The same order gives the same text. */

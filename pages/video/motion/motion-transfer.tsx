@@ -5,13 +5,14 @@ import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { usePastedPictures } from '../../forms/images/pasted-files.ts';
 import { pictureAccept } from '../../forms/images/picked-pictures.ts';
 import { takeFiles } from '../../forms/images/take-files.ts';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Badge, Button, Message, Points, WorkMessage, WorkPage } from '../../ui/index.ts';
 import s from './motion.module.css';
-import { emptyMotion, type MotionDraft, referencesOf } from './motion-form.ts';
+import { emptyMotion, type MotionDraft, orderedMotion, referencesOf } from './motion-form.ts';
 import { MotionReferences } from './motion-references.tsx';
 import { MotionSettingFields } from './motion-setting-fields.tsx';
 import { MotionVideoField } from './motion-video-field.tsx';
@@ -28,7 +29,7 @@ export function MotionTransfer(props: MotionTransferProps) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, props);
   const [draft, setDraft] = useState(emptyMotion);
   const { capability, view, failure: closed, reload, readAgain } = useMotionCapability(props);
-  const { press, stage, notice, isRunning, warningBefore } = useMotionButton(props, {
+  const { press, stage, notice, isRunning } = useMotionButton(props, {
     draft,
     outputDir,
     closed,
@@ -86,9 +87,7 @@ export function MotionTransfer(props: MotionTransferProps) {
       dock={
         <>
           <WorkMessage message={notice.message} hasFailed={notice.hasFailed} />
-          <Message bare tone="warning">
-            {view && warningBefore(view)}
-          </Message>
+          {view && <OwnThingsLine things={[orderedMotion(businessMode, view, draft)]} unit="条" />}
           <OutputFolderRow folder={outputDir} chooseLabel="选择视频保存位置" onChoose={chooseOutputDir} />
           <p className={s.price}>
             <Points>{videoPriceHint(capability, draft.seconds)}</Points>

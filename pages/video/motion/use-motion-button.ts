@@ -12,7 +12,6 @@ import {
   tryLockSubmit,
 } from '../../core/contracts/video/motion-transfer/submit-guard.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
@@ -27,9 +26,15 @@ import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { uploadMaterials } from '../materials/upload-material.ts';
 import { orderFilm } from '../order-film.ts';
-import { useFilmOrders } from '../use-film-orders.ts';
 import { repetitionOf } from './earlier-order.ts';
-import { type MotionDraft, motionFault, motionOrder, motionSettings, motionSignature } from './motion-form.ts';
+import {
+  type MotionDraft,
+  motionFault,
+  motionOrder,
+  motionSettings,
+  motionSignature,
+  orderedMotion,
+} from './motion-form.ts';
 
 type MotionButtonInputs = Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'> & {
   onTaskSettled: () => void;
@@ -59,8 +64,7 @@ export function useMotionButton(
   const [lock] = useState({ locked: false });
   const [stage, setStage] = useState<'' | '准备中' | '上传中' | '提交中'>('');
   const notice = useNotice({ ...choices, video: choices.draft.video });
-  const running = useStoredTasks('motion_transfer', businessMode).filter(isTaskRunning);
-  const orders = useFilmOrders('motion_transfer', businessMode);
+  const isRunning = useStoredTasks('motion_transfer', businessMode).some(isTaskRunning);
 
   /** `readOffer` asks what the service offers now: the page may have read it days ago. */
   async function press(
@@ -132,11 +136,11 @@ export function useMotionButton(
           movement: video.name,
           film,
           signature,
+          orderedThing: orderedMotion(businessMode, view, draft),
         },
       });
       // A refused one stands in the list already, with its end: the reason, and that it cost nothing.
       upsertGenerationTask({ ...task, message: undefined, chargedPoints: undefined });
-      orders.note([{ thing: film, id }], '');
       void orderFilm(apiClient, {
         task,
         body: { ...order, business_mode: businessMode, client_request_id: id },
@@ -151,15 +155,5 @@ export function useMotionButton(
     }
   }
 
-  return {
-    ...{ press, stage, notice },
-    isRunning: running.length > 0,
-    /** What the next press would make and charge again. While the list has a film on its way, the press is refused. */
-    warningBefore(view: MotionTransferCapabilityView): string {
-      const film = motionSignature(view, choices.draft);
-      const isRefused = running.some(({ details }) => details?.film === film);
-      const standing = orders.standing({ things: [film], wishes: '' });
-      return stage || choices.closed || isRefused ? '' : repeatWarning(standing, undefined, '视频');
-    },
-  };
+  return { press, stage, notice, isRunning };
 }
