@@ -185,6 +185,13 @@ test.each([
   expect(madeGoodOf(story)).toEqual(madeGood);
 });
 
+test('what leaves with the same press makes no failure good, however fast that has come', () => {
+  const createdAt = new Date(now).toISOString();
+  put('press-1', 'failed', { createdAt, updatedAt: createdAt });
+  put('press-2', 'made', { createdAt });
+  expect(tasks.loadGenerationTasks().filter(isMadeGood)).toEqual([]);
+});
+
 test('a refused request that goes out again under its own id makes good none, and its end is told again', () => {
   put('one', 'failed', { taskId: undefined });
   put('one', 'onItsWay');

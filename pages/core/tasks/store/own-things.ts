@@ -20,6 +20,10 @@ type Tasks = readonly StoredGenerationTask[];
 export const thingKey = (page: PageId, market: BusinessMode, thing: unknown, words = '', ratio = ''): string =>
   digest(JSON.stringify([page, market, thing, words.trim(), ratio]));
 
+/** Of requests that were written down already. Those of earlier versions have none. */
+export const thingsOfRequests = (requests: readonly Pick<StoredGenerationTask, 'details'>[]): string[] =>
+  requests.flatMap(({ details }) => details?.orderedThing || []);
+
 /** What a request has brought, or will bring. */
 export interface OwnThing {
   readonly thing: string;
@@ -187,7 +191,7 @@ export function createOwnThings(storage: TextStore) {
           .reduce((sum, task) => sum + countOrdered(task), 0);
         const meant = failures.filter(
           (task) =>
-            task.id !== later.id &&
+            !isOfPress(task) &&
             isSame(task, later) &&
             !madeGood.has(task.id) &&
             countOrdered(task) <= ordered &&
