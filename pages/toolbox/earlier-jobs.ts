@@ -1,8 +1,4 @@
-import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
-import { createLastOrders, ordersOfTasks } from '../core/tasks/last-orders.ts';
-import type { OrderStanding } from '../core/tasks/repeated-order.ts';
-import { videoToolJobPending } from './job-states.ts';
-import { serverTimeMs } from './server-time.ts';
+import { byThing, type OwnThings } from '../core/tasks/store/own-things.ts';
 import type { VideoToolJob } from './tool-jobs.ts';
 import type { ToolRequest } from './tool-journal.ts';
 
@@ -12,28 +8,15 @@ type ToolOrder = Pick<ToolRequest, 'fileName' | 'bytes' | 'tool' | 'resolution'>
 export const orderSignature = ({ fileName, bytes = 0, tool, resolution }: ToolOrder): string =>
   JSON.stringify([fileName, bytes, tool, resolution]);
 
-/** How the jobs stand that were ordered of the same film. `requests`: by job, what this page has ordered them with. */
-export function earlierJobs(
-  jobs: readonly VideoToolJob[],
+/** By what each was ordered with, as far as this page has done it. */
+export const signatureOfJob = (
+  { id, metadata, tool, resolution }: VideoToolJob,
   requests: ReadonlyMap<string, ToolRequest>,
-  order: ToolOrder,
-): OrderStanding {
-  const orders = new Map(
-    jobs.map(({ id, metadata, tool, resolution }) => [id, requests.get(id) ?? { ...metadata, tool, resolution }]),
-  );
-  const signatureOf = ({ id }: StoredGenerationTask) => {
-    const known = orders.get(id);
-    return known && orderSignature(known);
-  };
-  const known = ordersOfTasks(jobs.map(asListed), signatureOf);
-  return createLastOrders(undefined, known).standing({ things: [orderSignature(order)], wishes: '' });
-}
+): string => orderSignature(requests.get(id) ?? { ...metadata, tool, resolution });
 
-/** As the list of tasks would have it, where none of these stands. */
-function asListed(job: VideoToolJob): StoredGenerationTask {
-  const createdAt = new Date(serverTimeMs(job.createdAt)).toISOString();
-  const listed = { id: job.id, businessMode: 'domestic', workspace: '', createdAt } as const;
-  if (job.id === job.requestId) return { ...listed, status: '等待恢复' };
-  if (job.status === 'failed') return { ...listed, status: '生成失败' };
-  return { ...listed, taskId: job.id, status: videoToolJobPending(job) ? '生成中' : '已完成' };
-}
+export const ownFilms = (jobs: readonly VideoToolJob[], requests: ReadonlyMap<string, ToolRequest>): OwnThings =>
+  byThing(
+    jobs
+      .filter(({ status }) => status !== 'failed')
+      .map((job) => ({ thing: signatureOfJob(job, requests), pictures: 1 })),
+  );

@@ -2,6 +2,7 @@ import { RefreshCw, Scissors } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { currentAccountScope, isAccountScopeCurrent } from '../core/base/account-scope.ts';
 import { scalarText } from '../core/base/reply-readers.ts';
+import { OwnThingsLine } from '../forms/own-things-line.tsx';
 import { useNotice } from '../forms/use-notice.ts';
 import type { VideoToolsOpenRequest, WorkspacePageProps } from '../forms/workspace-page.ts';
 import {
@@ -112,9 +113,7 @@ export function VideoToolsPage(props: VideoToolsPageProps) {
       dock={
         <>
           <WorkMessage {...notice} />
-          <Message bare tone="warning">
-            {quote && !submitting && work.warningBefore(tool, resolution)}
-          </Message>
+          <OwnThingsLine {...work.films(tool, resolution)} unit="条" />
           {preparation && (
             <p className={s.price}>
               <span>{facts}</span>

@@ -5,6 +5,7 @@ import { beginAccountScope } from '../core/base/account-scope.ts';
 import type { Fields } from '../core/base/read-first.ts';
 import { ApiRequestError, transportError } from '../core/base/request-errors.ts';
 import { memoryStorage } from '../core/tasks/store/memory-storage.fixture.ts';
+import { countOwn } from '../core/tasks/store/own-things.ts';
 import { parseVideoToolJob } from './tool-jobs.ts';
 import { createToolJournal, type ToolJournal } from './tool-journal.ts';
 import { createVideoToolsWork } from './video-tools-work.ts';
@@ -26,7 +27,12 @@ function workWith(
   const apiClient = { listVideoToolJobs, getVideoToolsCapabilities, ...calls } as unknown as ApiClient;
   const clock = { now, pause: async () => {} };
   const account = beginAccountScope({ actor_user_id: 1 });
-  return createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled() {} });
+  const work = createVideoToolsWork({ account, apiClient, journal, clock, onTaskSettled() {} });
+  const ownCount = () => {
+    const { things, own } = work.films('erase_standard', 'source');
+    return countOwn(own, things);
+  };
+  return { ...work, ownCount };
 }
 
 test('once all jobs are there, reading the newest again offers no further ones', async () => {
@@ -79,7 +85,7 @@ test.each([
   ]);
 });
 
-test('a request refused after the seller has signed in anew leaves no card, and no warning before the same order', async () => {
+test('a request refused after the seller has signed in anew leaves no card, and doesn’t count as there', async () => {
   let refuse = (_error: unknown) => {};
   const journal = createToolJournal(memoryStorage(), 'journal');
   const listJobs = async () => ({ items: [] });
@@ -87,14 +93,14 @@ test('a request refused after the seller has signed in anew leaves no card, and 
   earlier.view.setState({ preparation });
   const submission = earlier.submit('erase_standard', 'source');
   await expect.poll(() => journal.read().length).toBe(1);
-  const { view, refresh, follow, warningBefore } = workWith(listJobs, { journal });
+  const { view, refresh, follow, ownCount } = workWith(listJobs, { journal });
   view.setState({ preparation });
   await refresh();
   expect(view.getState().cards).toHaveLength(1);
   refuse(new ApiRequestError(402, {}, '点数不足'));
   await submission;
   await follow();
-  expect([view.getState().cards, warningBefore('erase_standard', 'source')]).toEqual([[], '']);
+  expect([view.getState().cards, ownCount()]).toEqual([[], 0]);
 });
 
 test.each([
@@ -172,7 +178,7 @@ test('the same job is ordered once while it waits, and another one at any time',
 test('what may have left bars the same order, and after twenty minutes the seller reads how to place it again', async () => {
   let now = 0;
   const submitVideoTool = () => Promise.reject(transportError('network_error'));
-  const { view, notice, submit, warningBefore } = workWith(async () => ({ items: [] }), {
+  const { view, notice, submit, ownCount } = workWith(async () => ({ items: [] }), {
     submitVideoTool,
     now: () => now,
   });
@@ -186,12 +192,11 @@ test('what may have left bars the same order, and after twenty minutes the selle
   const readAgain = () => view.setState({ preparation: { ...preparation, id: 'p2' } });
   readAgain();
   expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候');
-  expect(warningBefore('erase_standard', 'source')).toBe('');
   view.setState({ preparation });
   now = 20 * 60_000;
   expect(await says()).toBe('上次提交的结果正在核对，不会重复扣点，请稍候。重新选择视频后可再次处理，会重新扣点');
   readAgain();
-  expect(warningBefore('erase_standard', 'source')).toBe('上次提交的结果正在核对，再次生成会重新扣点');
+  expect(ownCount()).toBe(1);
   await says();
   expect(view.getState().cards).toHaveLength(2);
 });
@@ -247,20 +252,18 @@ function busyDay(status = 'queued', { hasTimes = true } = {}) {
 const sameIsMade = '同样的任务正在处理，完成后会显示在这里';
 
 test.each([
-  ['queued', sameIsMade, ''],
-  ['succeeded', '', '这个视频已处理过，再次处理会重新扣点'],
-  ['failed', '', ''],
+  ['queued', sameIsMade, 1],
+  ['succeeded', '', 1],
+  ['failed', '', 0],
 ])(
   'after a restart a film whose job is %s is known before its price shows, however many came later',
-  async (status, bar, warning) => {
-    const { view, refresh, chooseFile, barred, warningBefore, listJobs } = busyDay(status);
+  async (status, bar, count) => {
+    const { view, refresh, chooseFile, barred, ownCount, listJobs } = busyDay(status);
     await refresh();
     const atPrice: unknown[] = [];
-    view.subscribe(
-      ({ preparation }) => preparation && atPrice.push([barred(), warningBefore('erase_standard', 'source')]),
-    );
+    view.subscribe(({ preparation }) => preparation && atPrice.push([barred(), ownCount()]));
     await chooseFile(film(20));
-    expect(atPrice).toEqual([[bar, warning]]);
+    expect(atPrice).toEqual([[bar, count]]);
     // The seventh page has one of more than twenty hours ago.
     expect(listJobs).toHaveBeenCalledTimes(7);
     await refresh();
@@ -360,7 +363,7 @@ test('a job that never ends bars its film for a day, and then the seller reads t
     },
   ];
   const submitVideoTool = async () => ({ job_id: 'j2', status: 'queued' });
-  const { view, notice, refresh, submit, warningBefore } = workWith(async () => ({ items: jobs }), {
+  const { view, notice, refresh, submit, ownCount } = workWith(async () => ({ items: jobs }), {
     submitVideoTool,
     now: () => now,
   });
@@ -369,7 +372,7 @@ test('a job that never ends bars its film for a day, and then the seller reads t
   await submit('erase_standard', 'source');
   expect(notice.said.getState().message).toBe('同样的任务正在处理，完成后会显示在这里');
   now = 86_400_000;
-  expect(warningBefore('erase_standard', 'source')).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  expect(ownCount()).toBe(1);
   await submit('erase_standard', 'source');
   expect(view.getState().cards).toHaveLength(2);
 });

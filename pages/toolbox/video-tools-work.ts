@@ -10,10 +10,10 @@ import type { Clock } from '../core/tasks/clock.ts';
 import { settleWithConcurrency } from '../core/tasks/concurrency.ts';
 import { errorStatusOf } from '../core/tasks/image-requests/request-messages.ts';
 import { createNotice } from '../core/tasks/notice.ts';
-import { mayStillCome, repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
+import { mayStillCome, repeatRefusal } from '../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { readPublicMediaAsFile } from '../forms/assets/library-bridge.ts';
-import { earlierJobs, orderSignature } from './earlier-jobs.ts';
+import { orderSignature, ownFilms, signatureOfJob } from './earlier-jobs.ts';
 import { videoToolJobPending, videoToolQuote } from './job-states.ts';
 import { readToolVideo, uploadToolVideo } from './read-video.ts';
 import { serverTimeMs } from './server-time.ts';
@@ -136,10 +136,13 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     const { preparation, cards } = state();
     if (!preparation) return '';
     const order = orderNow(preparation, tool, resolution);
-    // What hasn't ended after so long never will.
-    const recent = cards.filter((job) => !isExpired(job));
-    const { running, lost } = earlierJobs(recent, orders, order);
-    if (running > lost) return '同样的任务正在处理，完成后会显示在这里';
+    const isUnderWay = (job: VideoToolJob) =>
+      videoToolJobPending(job) &&
+      job.id !== job.requestId &&
+      signatureOfJob(job, orders) === orderSignature(order) &&
+      // What hasn't ended after so long never will.
+      !isExpired(job);
+    if (cards.some(isUnderWay)) return '同样的任务正在处理，完成后会显示在这里';
     const waitedMs = ({ createdAt }: ToolRequest) => clock.now() - createdAt;
     const isOpen = (request: ToolRequest) =>
       orderSignature(request) === orderSignature(order) &&
@@ -258,12 +261,11 @@ export function createVideoToolsWork({ account, apiClient, journal, clock, onTas
     isExpired,
     whyBarred,
 
-    /** What the seller reads before a press that pays for the same job again. */
-    warningBefore(tool: string, resolution: string): string {
-      const { preparation, cards } = state();
-      if (!preparation || whyBarred(tool, resolution)) return '';
-      const standing = earlierJobs(cards, orders, orderNow(preparation, tool, resolution));
-      return repeatWarning(standing) || (standing.paid > 0 ? '这个视频已处理过，再次处理会重新扣点' : '');
+    /** What the next press makes, and what is there. */
+    films(tool: string, resolution: string) {
+      const { fileName, file, cards } = state();
+      const order = { fileName, bytes: file?.size ?? 0, tool, resolution };
+      return { things: [orderSignature(order)], own: ownFilms(cards, orders) };
     },
 
     chooseFile: (file: File) => choose(file.name, async () => file),
