@@ -19,6 +19,7 @@ beforeEach(async () => {
   computer = agentComputer(service);
 });
 afterEach(async () => {
+  vi.unstubAllGlobals();
   computer.end();
   await service.stop();
   await rm(folder, { recursive: true });
@@ -47,6 +48,10 @@ async function say(agent: AgentRuntime, text: string): Promise<boolean> {
   if (!isSent) agent.box.giveBack(typed);
   return isSent;
 }
+
+/** What the host answers when it is asked whether the disk has room for records. */
+const onDisk = (hasRoomForRecords: () => Promise<boolean>) =>
+  vi.stubGlobal('window', { pelorin: { hasRoomForRecords } });
 
 test.each<[string, Fault?]>([
   ['all is well'],
@@ -414,6 +419,19 @@ describe('a message that has arrived, though its reply and the look-ups were los
     expect(sent()).toEqual([['画杯子'], ['画鞋']]);
   });
 
+  test('does not leave with others either when it is found while the disk is asked for room', async () => {
+    const { agent } = await comeBack('画杯子');
+    const records = service.state.records.agent;
+    const turns = records?.turns.splice(0) ?? [];
+    onDisk(async () => {
+      records?.turns.push(...turns.splice(0));
+      await agent.recover();
+      return true;
+    });
+    expect(await say(agent, '画杯子\n画鞋')).toBe(true);
+    expect(sent()).toEqual([['画杯子'], ['画鞋']]);
+  });
+
   test('is looked up before others leave, and what is changed meanwhile follows after them', async () => {
     const { agent } = await comeBack('画杯子');
     agent.patch({ instructions: '只用蓝色' });
@@ -602,6 +620,21 @@ test('a message that the service has taken is not sent again, though a gateway r
   await agent.recover();
   expect(turnsOfService()).toHaveLength(1);
   expect(agent.box.store.getState().text).toBe('');
+});
+
+test('on a full disk no message leaves, and what is typed meanwhile stands below it', async () => {
+  const agent = await computer.start();
+  await isReady(agent);
+  onDisk(async () => {
+    agent.box.write('背景要蓝色');
+    return false;
+  });
+  expect(await say(agent, '做一张图')).toBe(false);
+  expect(agent.view.getState().error).toBe('磁盘空间不足，请清理空间后重试');
+  expect(turnsOfService()).toHaveLength(0);
+  onDisk(async () => true);
+  expect(await say(agent, agent.box.store.getState().text)).toBe(true);
+  expect(conversations()[0]?.messages[0]?.content).toBe('做一张图\n背景要蓝色');
 });
 
 test('a message that our own host refused has never left, and may be sent again', async () => {

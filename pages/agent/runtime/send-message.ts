@@ -1,3 +1,4 @@
+import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { isRefused } from '../../core/base/request-errors.ts';
 import { repeatRefusal } from '../../core/tasks/repeated-order.ts';
@@ -54,6 +55,7 @@ export async function sendMessage(state: AgentRuntimeState, text: string): Promi
       await state.refresh(conversationId);
       body.references = referencesTo(chosen, conversationOf(state, conversationId) ?? conversation);
     }
+    await refuseFullDisk();
     if (!state.isLive()) return false;
     if (lost.length > 0) {
       // After all waits: what was found during any of them doesn't leave either.
