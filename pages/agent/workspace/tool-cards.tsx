@@ -1,7 +1,9 @@
 import { Check, Minus, TriangleAlert } from 'lucide-react';
 import { publicStatusText } from '../../core/api/error-texts/customer-message.ts';
 import type { Fields } from '../../core/base/read-first.ts';
+import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { Button, Icon, Message, Progress, Skeleton, Spinner } from '../../ui/index.ts';
+import { agentReferencesFromWire } from '../runtime/records.ts';
 import { type AgentToolStep, type AgentTurnState, isTurnOver } from '../stream/turn.ts';
 import { AgentMediaThumb } from './media-thumb.tsx';
 import { stepLabel, toolLabel, turnLabel } from './step-labels.ts';
@@ -21,7 +23,7 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
   return (
     <>
       {turn.tools.map((step) => (
-        <ToolCard key={step.callId} step={stepOf(turn, step)} onUse={onUse} />
+        <ToolCard key={step.callId} step={step} status={statusOf(turn, step)} onUse={onUse} />
       ))}
       {!isTurnOver(turn.status) && (
         <p className={s.live}>
@@ -40,12 +42,10 @@ export function AgentToolCards({ turn, onStop, onUse }: AgentToolCardsProps) {
 const liveStatus = ({ status, tools }: AgentTurnState): string =>
   status === 'awaiting_local' && !tools.some((step) => step.status === 'awaiting_local') ? 'running' : status;
 
-type ShownStep = Omit<AgentToolStep, 'status'> & { status: string };
-
 /** What was under way when the turn ended is so no longer, and nobody tells its end: it shares that of the turn. */
-function stepOf({ status }: AgentTurnState, step: AgentToolStep): ShownStep {
-  if (!isTurnOver(status) || step.status === 'done' || step.status === 'failed') return step;
-  return { ...step, status: status === 'completed' ? 'done' : status };
+function statusOf({ status }: AgentTurnState, step: AgentToolStep): string {
+  if (!isTurnOver(status) || step.status === 'done' || step.status === 'failed') return step.status;
+  return status === 'completed' ? 'done' : status;
 }
 
 function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
@@ -64,8 +64,10 @@ function TurnEnd({ status }: Pick<AgentTurnState, 'status'>) {
 /** Steps that have the service make something new. It lists that at home, also for a seller across the border. */
 const making = ['image_generate', 'video_generate', 'outfit_generate'];
 
-function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProps, 'onUse'>) {
-  const { name, status, note, error, percent } = step;
+type ToolCardProps = Pick<AgentToolCardsProps, 'onUse'> & { step: AgentToolStep; status: string };
+
+function ToolCard({ step, status, onUse }: ToolCardProps) {
+  const { name, note, error, percent } = step;
   const media = toolResultMedia(step);
   // What the service had taken before the seller stopped is made and paid for, and nobody brings it here any more.
   const isInHistory = making.includes(name) && (status === 'stopped' || (status === 'done' && media.length > 0));
@@ -97,13 +99,20 @@ function ToolCard({ step, onUse }: { step: ShownStep } & Pick<AgentToolCardsProp
           {status === 'running' && <Skeleton className={s.coming} />}
         </div>
       )}
-      {isInHistory && <p className="hint">可在国内电商的历史记录中保存到文件夹</p>}
+      {isInHistory && <p className="hint">{`可在国内电商的历史记录中保存到文件夹${tasksOf(step)}`}</p>}
     </section>
   );
 }
 
+/** As the history calls them. A step that was cut short has begun others, too: he would look for the named ones only. */
+function tasksOf({ status, result }: AgentToolStep): string {
+  const references = status === 'done' ? agentReferencesFromWire(result?.references) : [];
+  const codes = new Set(references.map(({ sourceTaskId }) => publicTaskCode(sourceTaskId)));
+  return codes.size === 0 || codes.has('') ? '' : `：${[...codes].join('、')}`;
+}
+
 /** What a step says of its numbers, and its warnings. */
-function countsOf({ name, result = {} }: ShownStep): string[] {
+function countsOf({ name, result = {} }: AgentToolStep): string[] {
   const lines: string[] = [];
   const { total, warnings } = result;
   if (name === 'outfit_prepare' && typeof total === 'number') {

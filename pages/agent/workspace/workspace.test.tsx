@@ -71,6 +71,23 @@ test('pictures that are still being made when the seller stops are to be found i
   await expect.element(hint).toBeVisible();
 });
 
+test('a finished step names its tasks as the history does, one that was under way names none of them', async () => {
+  const made = (id: string, sourceTaskId: string) =>
+    ({ asset_id: id, name: id, kind: 'image', url: `https://x.example/${id}`, sourceTaskId }) as const;
+  const result = { references: [made('a', 'task_e71f56'), made('b', 'task_0c3b9d'), made('c', 'task_0c3b9d')] };
+  const show = (status: AgentToolStep['status'], turnStatus: string) => {
+    const turn = { ...newAgentTurn('t', 'c'), status: turnStatus, tools: [step('image_generate', { status, result })] };
+    render(<AgentToolCards turn={turn} onUse={() => {}} onStop={() => {}} />);
+  };
+  const hint = page.getByText('可在国内电商的历史记录中保存到文件夹');
+  show('done', 'done');
+  await expect.element(hint).toHaveTextContent(/文件夹：任务尾号 e71f56、任务尾号 0c3b9d$/);
+  for (const end of ['stopped', 'completed']) {
+    show('running', end);
+    await expect.element(hint).toHaveTextContent(/文件夹$/);
+  }
+});
+
 const Screen = ({ state }: { state: StoreApi<AgentWorkspaceState> }) => (
   <div style={{ height: 600, display: 'flex' }}>
     <AgentWorkspaceScreen state={useStore(state)} />
