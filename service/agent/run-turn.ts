@@ -31,11 +31,11 @@ interface Work {
   references: AgentReference[];
 }
 
-const countWords: [RegExp, number][] = [
-  [/三[张件]|3\s*[张件]/, 3],
-  [/两[张件]|2\s*[张件]/, 2],
-];
-const countIn = (text: string) => countWords.find(([words]) => words.test(text))?.[1] ?? 1;
+/** "2 张" and "三版" name a number; "第 2 张" is one picture, and "2026 版" none. */
+function countIn(text: string): number {
+  const [, count = '一'] = /(?<![第\d]\s*)([1-9]\d?|[一二两三四五六七八九十])\s*[张版]/.exec(text) ?? [];
+  return Number(count) || '一二三四五六七八九十'.indexOf(count.replace('两', '二')) + 1;
+}
 
 /** A simple agent: words in the message choose its steps. */
 export async function runTurn(work: Work): Promise<void> {
@@ -67,7 +67,7 @@ export async function runTurn(work: Work): Promise<void> {
     if (video) await localStep(work, 'video_trim', { source: video, asset_id: video.asset_id, ...span });
   }
   const [garment, ...models] = pictures;
-  const quantity = Number(/(\d+)\s*张/.exec(text)?.[1] ?? 1);
+  const quantity = countIn(text);
   if (/换装|换上/.test(text)) {
     await say(models.length > 0 ? '我先把服装和模特配好对。' : '请选择一件服装和至少一张模特图。');
     if (garment && models.length > 0) {
@@ -82,9 +82,9 @@ export async function runTurn(work: Work): Promise<void> {
       });
       if (isPrepared) await draw(work, 'outfit_generate', quantity);
     }
-  } else if (/图|画|拍/.test(text)) {
+  } else if (/图|画|拍|背景|做.*[张版]/.test(text)) {
     await say('好的，我按这个方向来做，光线和背景保持一致。');
-    await draw(work, 'image_generate', countIn(text));
+    await draw(work, 'image_generate', quantity);
   }
   if (isOver(turn)) return;
   await say(lastWords(turn));

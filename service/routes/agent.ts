@@ -116,6 +116,8 @@ export function agentRoutes(app: Routes, context: ServiceContext): void {
     turn.status = status;
     addEvent(state, turn, 'done', { reason: status });
   }
+  // Nobody goes on with what was open when the service ended.
+  for (const turn of turns) endTurn(turn, 'stopped');
 
   app.get('/client/agent/turns/:id/events', (c) =>
     eventStream(c, own(c, turns), Math.max(0, Number(c.req.query('after_seq') ?? 0))),

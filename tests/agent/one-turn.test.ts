@@ -102,6 +102,32 @@ test.each<[string, ...Fault[]]>([
   expect(computer.balances).toHaveLength(told);
 });
 
+test.each([
+  ['保持人物，把背景换成室内厨房，做 2 张', 2],
+  ['延续上一次的风格，再做一版', 1],
+  ['第 2 张的背景换成蓝色', 1],
+  ['你能做什么', 0],
+])('%s makes as many pictures as it names: %i', async (text, count) => {
+  const agent = await computer.start();
+  await isReady(agent);
+  await say(agent, text);
+  await until(() => expect(turnsOfService()[0]?.status).toBe('done'));
+  expect(service.state.records.charges).toHaveLength(count);
+});
+
+test('turns that were open when the service ended are over after its next start', async () => {
+  service.state.taskMs = 600_000;
+  const agent = await computer.start();
+  await isReady(agent);
+  for (const text of ['做一张图', '再画两张图']) expect(await say(agent, text)).toBe(true);
+  await until(() => expect(service.state.records.charges).toHaveLength(1));
+  const { port } = service;
+  await service.stop();
+  service = await startService({ folder, port });
+  await agent.lookAfter();
+  await until(() => expect(agent.view.getState().turns.map(({ status }) => status)).toEqual(['stopped', 'stopped']));
+});
+
 test('messages that wait for their turn can be taken back, each for itself, also after a restart', async () => {
   service.state.taskMs = 600_000;
   let agent = await computer.start();
