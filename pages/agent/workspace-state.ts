@@ -7,6 +7,9 @@ import type { AgentTurnState } from './stream/turn.ts';
 /** What the workspace shows and can do, whoever answers: the agent or its preview. */
 export interface AgentWorkspaceState {
   conversations: readonly AgentConversation[];
+  /** Only where the service has more of them. */
+  older?: { loading: boolean; hasFailed?: boolean } | undefined;
+  loadOlder?: () => Promise<void>;
   current: AgentConversation | undefined;
   activeId: string;
   setActiveId: (id: string) => void;

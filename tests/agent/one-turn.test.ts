@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { agentDefaultImageSettings } from '../../pages/agent/conversation.ts';
 import type { AgentRuntime } from '../../pages/agent/runtime/runtime.ts';
 import type { Fault } from '../../service/faults.ts';
 import { type Service, startService } from '../../service/service.ts';
@@ -189,6 +190,55 @@ test('all conversations are there, also when that of a lost message was read bef
   service.faults.release();
   await isReady(next);
   expect(next.view.getState().conversations).toHaveLength(2);
+});
+
+describe('whoever has more than fifty conversations', () => {
+  const titles = ({ view }: AgentRuntime) => view.getState().conversations.map(({ title }) => title);
+  const all = Array.from({ length: 120 }, (_, index) => `conv_${index}`);
+
+  beforeEach(() => {
+    const row = { accountId: 1001, createdAt: '', updatedAt: '', messages: [] };
+    const context = { settings: agentDefaultImageSettings, references: [] };
+    service.state.records.agent?.conversations.push(
+      ...all.toReversed().map((title) => ({ ...row, id: title, title, context })),
+    );
+  });
+
+  test('reaches the older ones, also after a press that failed', async () => {
+    const agent = await computer.start();
+    await isReady(agent);
+    service.faults.order({ path: '/conversations?', kind: 'drop-request', times: 50 });
+    await agent.loadOlder();
+    service.faults.clear();
+    expect(agent.view.getState()).toMatchObject({ older: { loading: false, hasFailed: true }, error: '' });
+    for (const count of [50, 100, 120]) {
+      expect(titles(agent)).toEqual(all.slice(0, count));
+      expect(agent.view.getState().older === undefined).toBe(count === 120);
+      await agent.loadOlder();
+    }
+  });
+
+  test('keeps what was made or looked up before their list comes', async () => {
+    const agent = await computer.start();
+    await isReady(agent);
+    await agent.loadOlder();
+    agent.setActiveId('conv_80');
+    service.faults.order({ path: '/messages', kind: 'drop-request' });
+    expect(await say(agent, '做一张图')).toBe(false);
+
+    const next = await computer.start();
+    await isReady(next);
+    await next.lookAfter();
+    await until(() => expect(titles(next)).toEqual(['conv_80', ...all.slice(0, 50)]));
+    service.faults.order({ path: '/conversations?', kind: 'hold-reply' });
+    const reading = next.loadOlder();
+    await until(() => expect(service.faults.list()).toEqual([]));
+    await next.create();
+    service.faults.release();
+    await reading;
+    const others = all.slice(0, 100).filter((title) => title !== 'conv_80');
+    expect(titles(next)).toEqual(['新的创作', 'conv_80', ...others]);
+  });
 });
 
 test('a message whose turn was found before its reply was lost leaves no failure on the screen', async () => {

@@ -33,7 +33,7 @@ test('a seller has pictures made in a conversation, goes on with one, and saves 
   await expect.poll(() => agent.pictures(), patiently).toBe(3);
   await agent.step('生成图片').getByText('已完成').waitFor();
   await agent.log().getByText('做好了').waitFor();
-  await agent.step('生成图片').getByText('可在国内电商的历史记录中保存到文件夹').waitFor();
+  const place = await agent.step('生成图片').getByText('可在国内电商的历史记录中保存到文件夹').textContent();
   await agent.shell.picture('agent-pictures');
   // Points that were spent elsewhere are told by the top bar.
   service.state.account(1001).image = 12_345;
@@ -50,7 +50,7 @@ test('a seller has pictures made in a conversation, goes on with one, and saves 
 
   const history = new HistoryPage(agent.shell);
   await history.open();
-  await history.resave(history.rows('演示店铺').first());
+  await history.resave(history.rows(place?.split('、')[1] ?? ''));
   const saved = () => readdirSync(path.join(program.home, 'Pictures/Pelorin'), { recursive: true }).map(String);
   await expect.poll(() => saved().filter((name) => name.endsWith('.png')).length, patiently).toBe(1);
   expect(agent.shell.errors).toEqual([]);

@@ -12,7 +12,7 @@ export function agentRuntimeApi({
     recordOrEmpty(await agentRuntimeJson(address, { method, ...(body && { body }) }));
   return {
     skills: () => send('GET', '/client/agent/skills'),
-    list: () => send('GET', '/client/agent/conversations?limit=50'),
+    list: (limit: number) => send('GET', `/client/agent/conversations?limit=${limit}`),
     create: (context: Fields, title: string) => send('POST', '/client/agent/conversations', { context, title }),
     detail: (id: string) => send('GET', path`/client/agent/conversations/${id}`),
     patch: (id: string, context: Fields) => send('PATCH', path`/client/agent/conversations/${id}`, { context }),

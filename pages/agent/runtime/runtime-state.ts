@@ -11,6 +11,7 @@ import type { LocalRunContext } from '../local/run-journal.ts';
 import { createPromptBox } from '../prompt-box.ts';
 import type { AgentEventSequence } from '../stream/event-order.ts';
 import type { AgentTurnState } from '../stream/turn.ts';
+import type { AgentWorkspaceState } from '../workspace-state.ts';
 import { agentRuntimeApi } from './agent-api.ts';
 import type { AgentTurnRecord } from './records.ts';
 
@@ -48,6 +49,7 @@ interface SendingMessage {
 
 interface AgentRuntimeView {
   conversations: readonly AgentConversation[];
+  older: AgentWorkspaceState['older'];
   /** '' until the first is there, and while a new one is being made. */
   activeId: string;
   creating: boolean;
@@ -90,6 +92,7 @@ export type AgentRuntimeState = ReturnType<typeof createRuntimeState>;
 export function createRuntimeState({ apiClient, session, account }: RuntimeOwner, parts: AgentRuntimeParts) {
   const view = createStore<AgentRuntimeView>(() => ({
     conversations: [],
+    older: undefined,
     activeId: '',
     creating: false,
     error: '',
@@ -122,6 +125,8 @@ export function createRuntimeState({ apiClient, session, account }: RuntimeOwner
 
     /** As the service told them, with the drafts laid over. */
     conversations: [] as readonly AgentConversation[],
+    /** So many of the newest were asked for. */
+    listed: 0,
     /** Chosen materials of each conversation. */
     selections: new Map<string, readonly string[]>(),
     refreshes: new Map<string, Refresh>(),

@@ -15,6 +15,7 @@ import { draw } from './shown-conversations.ts';
 import { stopTurn } from './turn-streams.ts';
 
 const retryPauseMs = 8000;
+const conversationsAtOnce = 50;
 const activeKey = 'plrn-agent-active-v1';
 
 export type AgentRuntime = ReturnType<typeof createAgentRuntime>;
@@ -61,6 +62,14 @@ export function createAgentRuntime(
     setActiveId(id: string): void {
       state.clearError();
       show(id);
+    },
+    async loadOlder(): Promise<void> {
+      state.view.setState({ older: { loading: true } });
+      try {
+        await readList(state, state.listed + conversationsAtOnce);
+      } catch {
+        state.view.setState({ older: { loading: false, hasFailed: true } });
+      }
     },
     create: () => create(),
     send: (text: string) => sendMessage(state, text),
@@ -124,7 +133,7 @@ async function load(
   }
   while (isWanted()) {
     try {
-      const [skills, list] = await Promise.all([state.api.skills(), state.api.list()]);
+      const [skills] = await Promise.all([state.api.skills(), readList(state, state.listed || conversationsAtOnce)]);
       if (!isWanted()) return;
       const models = Array.isArray(skills.models) ? skills.models : [];
       const availableModels = allImageModelOptions.map(({ value }) => value).filter((value) => models.includes(value));
@@ -132,7 +141,7 @@ async function load(
       state.view.setState({ availableModels, ready });
       if (ready) state.clearError('loading');
       else state.fail(new Refusal('Agent 对话服务尚未配置完成，当前可以整理素材和要求。'), 'loading');
-      const hasConversation = await takeList(state, list.items, show, create);
+      const hasConversation = await openFirst(state, show, create);
       if (ready && hasConversation) {
         await takeHandoff(state, show);
         return;
@@ -145,16 +154,25 @@ async function load(
 }
 
 /** One that is in memory already, made or read before the list came, stays as it is. */
-async function takeList(
-  state: AgentRuntimeState,
-  items: unknown,
-  show: (id: string) => void,
-  create: () => Promise<boolean>,
-): Promise<boolean> {
+async function readList(state: AgentRuntimeState, limit: number): Promise<void> {
+  const { items } = await state.api.list(limit);
+  if (!state.isLive()) return;
   const listed = recordsOf(items).map((item) => withDraft(state, conversationFromServer(item)));
   const others = listed.filter(({ id }) => !conversationOf(state, id));
   state.conversations = [...state.conversations, ...others];
+  // A shorter list that comes late knows less.
+  if (limit >= state.listed) {
+    state.listed = limit;
+    state.view.setState({ older: listed.length < limit ? undefined : { loading: false } });
+  }
   draw(state);
+}
+
+async function openFirst(
+  state: AgentRuntimeState,
+  show: (id: string) => void,
+  create: () => Promise<boolean>,
+): Promise<boolean> {
   await state.creation;
   const [first] = state.conversations;
   if (!first) return create();

@@ -1,9 +1,12 @@
 import { Plus, X } from 'lucide-react';
-import { Button, IconButton, keepFocus } from '../../ui/index.ts';
+import { Button, IconButton, isMeantClick, keepFocus, OlderButton } from '../../ui/index.ts';
 import type { AgentWorkspaceState } from '../workspace-state.ts';
 import s from './conversation-list.module.css';
 
-type ConversationListProps = Pick<AgentWorkspaceState, 'conversations' | 'activeId' | 'setActiveId' | 'create'> & {
+type ConversationListProps = Pick<
+  AgentWorkspaceState,
+  'conversations' | 'older' | 'loadOlder' | 'activeId' | 'setActiveId' | 'create'
+> & {
   isPreview: boolean;
   /** A conversation was chosen or begun. */
   onChosen: () => void;
@@ -12,8 +15,10 @@ type ConversationListProps = Pick<AgentWorkspaceState, 'conversations' | 'active
 };
 
 export function ConversationList(props: ConversationListProps) {
-  const { conversations, activeId, setActiveId, create, isPreview, onChosen, onClose } = props;
+  const { conversations, older, loadOlder, activeId, setActiveId, create, isPreview, onChosen, onClose } = props;
   const choose = (act: () => void) => () => {
+    // Older conversations come under the hand that called for them.
+    if (!isMeantClick()) return;
     act();
     onChosen();
   };
@@ -50,6 +55,11 @@ export function ConversationList(props: ConversationListProps) {
             </button>
           </li>
         ))}
+        {older && (
+          <li className={s.older}>
+            <OlderButton of="对话" {...older} onClick={loadOlder} />
+          </li>
+        )}
       </ul>
       <footer className="hint">
         <p>{isPreview ? '预览记录保存在本机' : '对话按登录账号保存'}</p>

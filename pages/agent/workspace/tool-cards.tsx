@@ -104,11 +104,14 @@ function ToolCard({ step, status, onUse }: ToolCardProps) {
   );
 }
 
-/** As the history calls them. A step that was cut short has begun others, too: he would look for the named ones only. */
+/**
+ * The tasks of a finished step, as the history calls them. One that was cut short has made others, too, and the seller
+ * would look for the named ones only.
+ */
 function tasksOf({ status, result }: AgentToolStep): string {
   const references = status === 'done' ? agentReferencesFromWire(result?.references) : [];
-  const codes = new Set(references.map(({ sourceTaskId }) => publicTaskCode(sourceTaskId)));
-  return codes.size === 0 || codes.has('') ? '' : `：${[...codes].join('、')}`;
+  const ids = new Set(references.map(({ sourceTaskId = '' }) => sourceTaskId));
+  return ids.size === 0 || ids.has('') ? '' : `：${publicTaskCode([...ids])}`;
 }
 
 /** What a step says of its numbers, and its warnings. */

@@ -81,7 +81,7 @@ test('a finished step names its tasks as the history does, one that was under wa
   };
   const hint = page.getByText('可在国内电商的历史记录中保存到文件夹');
   show('done', 'done');
-  await expect.element(hint).toHaveTextContent(/文件夹：任务尾号 e71f56、任务尾号 0c3b9d$/);
+  await expect.element(hint).toHaveTextContent(/文件夹：任务尾号 e71f56、0c3b9d$/);
   for (const end of ['stopped', 'completed']) {
     show('running', end);
     await expect.element(hint).toHaveTextContent(/文件夹$/);
@@ -146,6 +146,21 @@ test('Escape closes the list over the conversation, also after a letter on one o
   await expect.element(list.getByRole('button', { name: '关闭对话历史' })).toHaveFocus();
   await userEvent.keyboard('a{Escape}');
   await expect.element(list).not.toBeInTheDocument();
+});
+
+test('older conversations come at a press, and a second click opens none of them', async () => {
+  const setActiveId = vi.fn();
+  const state = open(async () => true);
+  const listed = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({ ...newAgentConversation(), title: `第${index}款` }));
+  const loadOlder = async () => state.setState({ conversations: listed(100), older: undefined });
+  state.setState({ conversations: listed(50), older: { loading: false, hasFailed: true }, setActiveId, loadOlder });
+  await page.getByRole('button', { name: '打开对话历史' }).click();
+  await page.getByRole('button', { name: '加载失败，重试' }).dblClick();
+  await expect.element(page.getByRole('button', { name: '第99款' })).toBeInTheDocument();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('navigation', { name: '对话历史' })).not.toBeInTheDocument();
+  expect(setActiveId).not.toHaveBeenCalled();
 });
 
 test.each(['stays', 'goes'])(

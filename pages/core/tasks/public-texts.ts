@@ -65,7 +65,8 @@ export function publicVideoFailureMessage(error: unknown): string {
   return isUnfit ? '视频生成失败，请稍后重试' : text;
 }
 
-/** Enough of the id to name a task to the support. */
-export function publicTaskCode(taskId: string | undefined): string {
-  return taskId ? `任务尾号 ${taskId.slice(-6)}` : '';
+/** Enough of the id to name a task to the support, or several. */
+export function publicTaskCode(taskId: string | readonly string[] | undefined): string {
+  const codes = [taskId || []].flat().map((id) => id.slice(-6));
+  return codes.length > 0 ? `任务尾号 ${codes.join('、')}` : '';
 }
