@@ -53,9 +53,7 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
     const left = isAgain ? [] : done;
     const dueSignatures = memory.due(signatures, left);
     const due = orders.filter(({ signature }) => dueSignatures.includes(signature));
-    const isListAgain = isAgain && orders.length > 1 && due.length > 0;
-    const again = isListAgain ? `清单中的文案都已配音，再次生成会重做 ${due.length} 条并重新扣点` : '';
-    return { orders, left, due, warning: memory.warning(due) || again };
+    return { orders, left, due };
   }
 
   const shownPress = () => leaving ?? nextPress();
@@ -135,7 +133,8 @@ export function createAudioBatch(work: PresenterBase, requests: PaidRequests, qu
   return {
     submitAudioBatch,
     audiosDue,
-    audioWarning: () => shownPress().warning,
+    /** What the next press voices, and what is voiced already. */
+    ownAudios: () => ({ things: audiosDue().map(({ text }) => text), own: memory.ownTexts() }),
 
     /** What the seller reads while his text isn't among those that are voiced. */
     leftOutText(): string {

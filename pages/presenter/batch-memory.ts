@@ -1,22 +1,16 @@
-import { repeatRefusal, repeatWarning } from '../core/tasks/repeated-order.ts';
+import { repeatRefusal } from '../core/tasks/repeated-order.ts';
+import { byThing } from '../core/tasks/store/own-things.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
 import { hasPendingSignature } from './request-journal.ts';
 import {
-  hasEnded,
   hasFailed,
   type PresenterTaskKind,
   requestIdOf,
   spokenTextOf,
   type TaskRecord,
   taskIdOf,
-  voiceIdOf,
 } from './tasks/task-record.ts';
-
-interface PresenterOrder {
-  signature: string;
-  body: { script_text: string; voice_id: string | undefined };
-}
 
 /**
  * What this page has ordered. A press pays only for what is new in it: what was never ordered with the same texts and
@@ -31,8 +25,6 @@ export function createBatchMemory(
 ) {
   /** By signature: the request that was sent last for it. */
   const requestIds = new Map<string, string>();
-  /** By request id: the signature of everything that was sent. */
-  const signatures = new Map<string, string>();
   /** When the last batch ended, nobody knew what had become of these. */
   let open: readonly string[] = [];
 
@@ -43,35 +35,22 @@ export function createBatchMemory(
     return taskId ? records().find((record) => taskIdOf(record) === taskId && !hasFailed(record)) : undefined;
   }
 
-  /**
-   * Any order for it, also an earlier one than the last. Nobody knows the settings of an earlier start any more, only that
-   * the same text is spoken in the same voice.
-   */
-  const isBeingMade = ({ signature, body }: PresenterOrder) =>
-    records().some((record) => {
-      if (hasEnded(record)) return false;
-      const known = signatures.get(requestIdOf(record));
-      if (known) return known === signature;
-      return spokenTextOf(record) === body.script_text && voiceIdOf(record) === body.voice_id;
-    });
-
   /** Something of it is still missing, so that the rest isn't ordered again. */
   const goesOnWith = (signatures: readonly string[]) =>
     signatures.some((signature) => !taskFor(signature) || open.includes(signature));
-
-  function note(signature: string, requestId: string): void {
-    requestIds.set(signature, requestId);
-    signatures.set(requestId, signature);
-  }
 
   return {
     /** The seller wants another one. */
     forget: (signature: string): void => void requestIds.delete(signature),
 
-    /** What the seller reads before a press for these that makes again what is still being made. */
-    warning(due: readonly PresenterOrder[]): string {
-      const running = due.filter(isBeingMade).length;
-      return repeatWarning({ paid: due.length, failed: 0, added: 0, running, unsaved: 0, lost: 0 });
+    /** How often each text is spoken already, or will be: in any voice, and with any other setting. */
+    ownTexts() {
+      const made = records().filter((record) => !hasFailed(record));
+      const known = made.map(requestIdOf);
+      const open = requests
+        .shownOpen()
+        .flatMap((request) => (request.kind === kind && !known.includes(request.clientRequestId) ? request.body : []));
+      return byThing([...made, ...open].map((record) => ({ thing: spokenTextOf(record), pictures: 1 })));
     },
 
     /** Of these the next press pays for. It leaves `left` alone in any case, and begins by forgetting `anew`. */
@@ -96,7 +75,7 @@ export function createBatchMemory(
         skips(signature: string): boolean {
           const request = requests.openRequest(kind, signature);
           if (request) {
-            note(signature, request.clientRequestId);
+            requestIds.set(signature, request.clientRequestId);
             waitedMs = Math.max(waitedMs, now() - request.createdAt);
             unanswered++;
             return true;
@@ -107,7 +86,7 @@ export function createBatchMemory(
         },
         sent(signature: string, requestId: string): void {
           earlier.set(signature, requestIds.get(signature) ?? '');
-          note(signature, requestId);
+          requestIds.set(signature, requestId);
         },
         /** `isRefused`: the service has refused what was sent last. */
         end(isRefused = false): void {

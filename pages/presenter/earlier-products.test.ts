@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest';
+import { countOwn } from '../core/tasks/store/own-things.ts';
 import { draftsOf, lostReply, presenterPage, refusal, settled } from './presenter-page.fixture.ts';
 
 const cup = ['杯一', '杯二', '杯三'];
-const madeAgain = (count: number) => `清单中的文案都已配音，再次生成会重做 ${count} 条并重新扣点`;
+
+/** Above the button: how many of the texts of the next press are spoken already. */
+const countOf = ({
+  things,
+  own,
+}: ReturnType<Awaited<ReturnType<ReturnType<typeof presenterPage>['open']>>['ownFilms']>) => countOwn(own, things);
 
 /** The cup is voiced; now the service has written a text for a shoe. */
 async function pageWithShoe() {
@@ -19,16 +25,15 @@ async function pageWithShoe() {
 test('a new text is voiced alone, also in another voice, and then the list only by whoever reads what it costs', async () => {
   const { page, work, due } = await pageWithShoe();
   work.change({ voiceId: 'v2' });
-  expect([due(), work.audioWarning()]).toEqual([['鞋'], '']);
+  expect([due(), countOf(work.ownAudios())]).toEqual([['鞋'], 0]);
   page.answers.status = 'running';
   await work.submitAudioBatch();
   expect(page.sentTexts()).toEqual([...cup, '鞋']);
   expect(work.view.getState().notice?.text).toBe('已提交 1 个音频生成任务，3 个上次已提交。');
   // That of the shoe is still being made.
-  expect([due(), work.audioWarning()]).toEqual([cup, madeAgain(3)]);
+  expect([due(), countOf(work.ownAudios())]).toEqual([cup, 3]);
   await work.submitAudioBatch();
   expect(page.sentTexts()).toEqual([...cup, '鞋', ...cup]);
-  expect(work.audioWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
 });
 
 test('while nobody knows what became of the order for a new text, the others are left alone in any voice', async () => {
@@ -37,7 +42,7 @@ test('while nobody knows what became of the order for a new text, the others are
   page.answers.reply = async () => Promise.reject(lostReply());
   await work.submitAudioBatch();
   page.answers.reply = async () => undefined;
-  expect([due(), work.audioWarning()]).toEqual([[], '']);
+  expect([due(), countOf(work.ownAudios())]).toEqual([[], 0]);
   await work.submitAudioBatch();
   expect(page.sentTexts()).toEqual([...cup, '鞋']);
   // Whoever gives it up orders it with another setting.
@@ -45,29 +50,29 @@ test('while nobody knows what became of the order for a new text, the others are
   expect(due()).toEqual(['鞋']);
 });
 
-test('what the seller reads of a press stays while its orders leave', async () => {
+test('what a press pays for is said until its last order has left', async () => {
   const { page, work, due } = await pageWithShoe();
   const read: unknown[] = [];
-  page.answers.reply = async () => void read.push([due(), work.audioWarning()]);
+  page.answers.reply = async () => void read.push(due());
   await work.submitAudioBatch();
   await work.submitAudioBatch();
-  const again = [['鞋', ...cup], madeAgain(4)];
-  expect(read).toEqual([[['鞋'], ''], again, again, again, again]);
+  const again = ['鞋', ...cup];
+  expect(read).toEqual([['鞋'], again, again, again, again]);
 });
 
-test('a text without a usable audio is due alone, and the list of a single text is voiced again without a word', async () => {
+test('a text without a usable audio is due alone, and what the list has twice is voiced once', async () => {
   const { page, work, due } = await pageWithShoe();
   work.change({ drafts: draftsOf(...cup), voiceId: 'v2' });
   const [first = {}] = work.view.getState().audios;
   await work.hideAudioRecord(first);
-  expect([due(), work.audioWarning()]).toEqual([[first.script_text], '']);
+  expect([due(), countOf(work.ownAudios())]).toEqual([[first.script_text], 0]);
   page.answers.refuse = () => {
     throw refusal(402);
   };
   await work.submitAudioBatch();
   expect(due()).toEqual([first.script_text]);
   work.change({ drafts: draftsOf('杯一', '杯一') });
-  expect([due(), work.audioWarning()]).toEqual([['杯一'], '']);
+  expect([due(), countOf(work.ownAudios())]).toEqual([['杯一'], 1]);
 });
 
 /** The film of the cup is there; now that of the shoe is due, too. `isLater`: the program has been started anew since. */
@@ -95,36 +100,20 @@ async function pageWithFilm({ isLater = false, status = 'succeeded' } = {}) {
   return { page, work, changePortrait: () => work.change(portrait('模特')), tick: tick.bind(undefined, work) };
 }
 
-const someMade = '其中已生成的会重做并重新扣点';
-
 test.each([{}, { status: 'running' }, { isLater: true }])(
-  'with another person the seller reads that the film of the cup is made again beside that of the shoe (%o)',
+  'with another person the film of the cup counts as there beside that of the shoe (%o)',
   async (way) => {
-    const { page, work, changePortrait, tick } = await pageWithFilm(way);
-    if (!way.isLater) expect(work.videoWarning()).toBe('');
+    const { work, changePortrait, tick } = await pageWithFilm(way);
+    // With the same person it is left alone.
+    if (!way.isLater) expect(countOf(work.ownFilms())).toBe(0);
     changePortrait();
-    expect(work.videoWarning()).toBe(someMade);
-    tick('杯');
-    expect(work.videoWarning()).toBe('');
-    tick('杯', '鞋');
-    const read: string[] = [];
-    page.answers.reply = async () => void read.push(work.videoWarning());
-    await work.submitVideoBatch();
-    expect(read).toEqual([someMade, someMade]);
+    expect(countOf(work.ownFilms())).toBe(1);
+    tick('鞋');
+    expect(countOf(work.ownFilms())).toBe(0);
   },
 );
 
-test('after a restart the seller reads that the film is still being made, and nothing once it is there', async () => {
-  const { work, tick } = await pageWithFilm({ isLater: true });
-  tick('杯');
-  const { videos } = work.view.getState();
-  work.view.setState({ videos: videos.map((film) => ({ ...film, status: 'running' })) });
-  expect(work.videoWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
-  work.view.setState({ videos });
-  expect(work.videoWarning()).toBe('');
-});
-
-test('after a restart the seller reads also of the first film of a busy day that it is made again', async () => {
+test('after a restart the first film of a busy day still counts', async () => {
   const page = presenterPage();
   const first = await page.open();
   const texts = Array.from({ length: 30 }, (_, place) => `杯 ${place}`);
@@ -144,7 +133,7 @@ test('after a restart the seller reads also of the first film of a busy day that
   await settled();
   // That of the last audio was ordered first.
   work.selectAudios(['dhtts_30', 'dhtts_61']);
-  expect(work.videoWarning()).toBe(someMade);
+  expect(countOf(work.ownFilms())).toBe(1);
 });
 
 /** An audio, or the film of an earlier one, is ordered twice. */
@@ -171,70 +160,46 @@ async function pageWithTwo(isFilm: boolean, restartAfter: number) {
 }
 
 test.each([
-  ['audio', 'later', 'succeeded', 0],
-  ['audio', 'later', 'failed', 0],
-  ['audio', 'earlier', 'succeeded', 0],
-  ['audio', 'later', 'succeeded', 1],
-  ['film', 'later', 'succeeded', 0],
-  ['film', 'later', 'failed', 0],
-  ['film', 'later', 'succeeded', 1],
-  ['film', 'earlier', 'succeeded', 2],
-])(
-  'of the same %s ordered twice the %s has %s first, and the seller reads that the other is still being made (restart after %i)',
-  async (kind, first, status, restartAfter) => {
-    const isFilm = kind === 'film';
-    const { page, work } = await pageWithTwo(isFilm, restartAfter);
-    const says = () => (isFilm ? work.videoWarning() : work.audioWarning());
-    const [later = {}, earlier = {}] = page.tasks;
-    const read = [says()];
-    for (const task of first === 'later' ? [later, earlier] : [earlier, later]) {
-      Object.assign(task, { status }, status === 'failed' && { result: {} });
-      await (isFilm ? work.reloadVideos() : work.refreshAudioHistory());
-      read.push(says());
-    }
-    const warning = '上一批仍在生成，再次提交会全部重做并重新扣点';
-    expect(read).toEqual([warning, warning, '']);
-  },
-);
-
-test('neither a deleted film counts as made, nor that of an earlier audio of the same text', async () => {
-  const { work, changePortrait, tick } = await pageWithFilm();
-  changePortrait();
-  const [film = {}] = work.view.getState().videos;
-  work.change({ drafts: draftsOf('杯') });
-  await work.submitAudioBatch();
-  await settled();
-  const [newest = {}, ...others] = work.view.getState().audios;
-  const shoe = others.find(({ script_text: text }) => text === '鞋') ?? {};
-  work.selectAudios([newest, shoe].map(({ task_id: id }) => String(id)));
-  expect(work.videoWarning()).toBe('');
-  tick('杯', '鞋');
-  expect(work.videoWarning()).toBe(someMade);
-  await work.hideHistoryRecord(film);
-  expect(work.videoWarning()).toBe('');
+  ['audio', 'succeeded', 0, [1, 1, 1]],
+  ['audio', 'succeeded', 1, [1, 1, 1]],
+  ['film', 'failed', 0, [1, 1, 0]],
+  ['film', 'failed', 2, [1, 1, 0]],
+])('of the same %s ordered twice, and one after the other %s, the seller has (restart after %i) %j', async (...way) => {
+  const [kind, status, restartAfter, counts] = way;
+  const isFilm = kind === 'film';
+  const { page, work } = await pageWithTwo(isFilm, restartAfter);
+  const count = () => countOf(isFilm ? work.ownFilms() : work.ownAudios());
+  const seen = [count()];
+  for (const task of page.tasks.slice(0, 2)) {
+    Object.assign(task, { status }, status === 'failed' && { result: {} });
+    await (isFilm ? work.reloadVideos() : work.refreshAudioHistory());
+    seen.push(count());
+  }
+  expect(seen).toEqual(counts);
 });
 
-test('a film that is made again from the history is named beside one that is new', async () => {
+test('a deleted film doesn’t count', async () => {
+  const { work, changePortrait } = await pageWithFilm();
+  changePortrait();
+  expect(countOf(work.ownFilms())).toBe(1);
+  await work.hideHistoryRecord(work.view.getState().videos[0] ?? {});
+  expect(countOf(work.ownFilms())).toBe(0);
+});
+
+test('a film that is made again from the history counts beside one that is new, and others that are left alone don’t', async () => {
   const { page, work, tick } = await pageWithFilm();
   const film = { ...work.view.getState().videos[0], aspect_ratio: '9:16' };
-  await work.refillFromHistory(film);
-  tick('杯', '鞋');
-  work.change({ isAuthorized: true });
-  expect(work.videoWarning()).toBe(someMade);
-  const before = page.sent.length;
-  await work.submitVideoBatch();
-  expect(page.sent).toHaveLength(before + 2);
-});
-
-test('while a film is made again from the history, nothing is said of others that are ticked and left alone', async () => {
-  const { page, work, tick } = await pageWithFilm();
-  page.answers.status = 'running';
-  await work.submitVideoBatch();
-  await settled();
-  await work.refillFromHistory({ ...work.view.getState().videos[1], aspect_ratio: '9:16' });
-  tick('杯', '鞋');
-  work.change({ isAuthorized: true });
-  expect(work.videoWarning()).toBe('');
-  await work.submitVideoBatch();
-  expect(page.sentTexts()).toEqual(['杯', '鞋', '杯', '鞋', '杯']);
+  const again = async () => {
+    await work.refillFromHistory(film);
+    tick('杯', '鞋');
+    work.change({ isAuthorized: true });
+  };
+  for (const count of [2, 1]) {
+    await again();
+    expect(countOf(work.ownFilms())).toBe(1);
+    const before = page.sent.length;
+    await work.submitVideoBatch();
+    await settled();
+    expect(page.sent).toHaveLength(before + count);
+  }
 });

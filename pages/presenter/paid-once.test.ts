@@ -143,40 +143,14 @@ test('a text that stands twice in the list is spoken once with every press', asy
   }
 });
 
-test('before a press that makes again what is still being made, the seller reads so', async () => {
-  const page = presenterPage();
-  const work = await page.open();
-  const warning = '上一批仍在生成，再次提交会全部重做并重新扣点';
-  page.answers.status = 'running';
-  work.change({ drafts: draftsOf('甲') });
-  expect(work.audioWarning()).toBe('');
-  await work.submitAudioBatch();
-  expect(work.audioWarning()).toBe(warning);
-  work.change({ drafts: draftsOf('甲', '乙') });
-  expect(work.audioWarning()).toBe('');
-  work.change({ drafts: draftsOf('甲') });
-  page.answers.status = 'succeeded';
-  await work.queryUnfinished();
-  expect(work.audioWarning()).toBe('');
-
-  work.selectAudios(work.view.getState().audios.map(({ task_id: id }) => String(id)));
-  await work.uploadAvatarImage([new File([''], 'me.webp')]);
-  work.change({ isAuthorized: true });
-  page.answers.status = 'running';
-  await work.submitVideoBatch();
-  expect(work.videoWarning()).toBe(warning);
-});
-
-test('a press for which the points don’t suffice hides nothing that is being made already', async () => {
+test('a press for which the points don’t suffice pays for nothing that is being made already', async () => {
   const page = presenterPage();
   const work = await page.open();
   page.answers.status = 'running';
   work.change({ drafts: draftsOf('甲', '乙') });
   await work.submitAudioBatch();
-  const warning = work.audioWarning();
   page.answers.refuse = failOnce('甲', refusal(402, '点数不足，请充值后再试'));
   await work.submitAudioBatch();
-  expect(work.audioWarning()).toBe(warning);
   await work.submitAudioBatch();
   expect(page.sentTexts()).toEqual(['甲', '乙', '甲', '甲', '乙']);
 });

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { numbersOf } from '../core/tasks/numbers.fixture.ts';
+import { countOwn } from '../core/tasks/store/own-things.ts';
 import { lostReply, presenterPage, refusal, settled } from './presenter-page.fixture.ts';
-import { hasEnded, isReadyAudio, spokenTextOf, voiceIdOf } from './tasks/task-record.ts';
+import { isReadyAudio, spokenTextOf } from './tasks/task-record.ts';
 
 const never = new AbortController().signal;
 
@@ -29,23 +30,19 @@ async function sell(seed: number): Promise<number> {
 
   async function press(): Promise<void> {
     const had = view().audios.map(spokenTextOf);
-    const orders = work.audiosDue();
-    const due = orders.map(({ text }) => text);
-    const warning = work.audioWarning();
-    const making = view().audios.filter((audio) => !hasEnded(audio));
-    const isMadeTwice = orders.some(({ text, body }) =>
-      making.some((audio) => spokenTextOf(audio) === text && voiceIdOf(audio) === body.voice_id),
-    );
+    const due = work.audiosDue().map(({ text }) => text);
+    const { things, own } = work.ownAudios();
+    const read = countOwn(own, things);
+    const isSure = work.voiced().every(({ taskId }) => taskId);
     const before = page.sent.length;
     await work.submitAudioBatch();
     const paid = page.sentTexts().slice(before).map(String);
-    story.push(`of ${listed()} due ${due} "${warning}", paid ${paid}: ${view().notice?.text}`);
+    story.push(`of ${listed()} due ${due}, of which he has ${read}, paid ${paid}: ${view().notice?.text}`);
     expect(paid, story.join('\n')).toEqual(due.slice(0, paid.length));
-    expect(warning.startsWith('上一批仍在生成'), story.join('\n')).toBe(isMadeTwice);
-    const again = paid.filter((text) => had.includes(text));
-    voicedAgain += again.length;
-    if (again.length === 0 || listed().length < 2 || !due.some((text) => listed().includes(text))) return;
-    expect([warning !== '', listed().filter((text) => !had.includes(text))], story.join('\n')).toEqual([true, []]);
+    const again = due.filter((text) => had.includes(text)).length;
+    expect(read, story.join('\n')).toBeGreaterThanOrEqual(again);
+    if (isSure) expect(read, story.join('\n')).toBe(again);
+    voicedAgain += paid.filter((text) => had.includes(text)).length;
   }
 
   const deeds: Record<string, () => unknown> = {
@@ -80,6 +77,6 @@ async function sell(seed: number): Promise<number> {
 
 test('sellers with random hands pay again for what they have only where they read it, and lose no text unheard', async () => {
   let voicedAgain = 0;
-  for (let seed = 0; seed < 40; seed++) voicedAgain += await sell(seed);
-  expect(voicedAgain).toBeGreaterThan(40);
+  for (let seed = 0; seed < 100; seed++) voicedAgain += await sell(seed);
+  expect(voicedAgain).toBeGreaterThan(100);
 });

@@ -1,6 +1,5 @@
 import type { Fields } from '../core/base/read-first.ts';
 import { isRefused } from '../core/base/request-errors.ts';
-import { someMadeText } from '../core/tasks/repeated-order.ts';
 import { noVoiceText } from './availability.ts';
 import { createBatchMemory, unconfirmedTone } from './batch-memory.ts';
 import { chosenVoice } from './choices.ts';
@@ -13,15 +12,7 @@ import { damagedJournalText, digitalHumanRequestSignature, LocalRequestNotSent }
 import type { TaskQueries } from './tasks/query-tasks.ts';
 import { isTimeoutFailure } from './tasks/request-failures.ts';
 import { dropPlaceholder, markSubmitFailed, putVideoRecord } from './tasks/task-lists.ts';
-import {
-  hasFailed,
-  isVideoTask,
-  requestIdOf,
-  spokenTextOf,
-  type TaskRecord,
-  taskIdOf,
-  voiceIdOf,
-} from './tasks/task-record.ts';
+import { isVideoTask, type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 import { placeholderOf, videoRequest } from './video-request.ts';
 
 const selectedAudios = ({ audios, selectedAudioIds }: PresenterView): TaskRecord[] =>
@@ -45,31 +36,16 @@ export function createVideoBatch(
   history: VideoHistory,
 ) {
   const { apiClient, view, show, isWanted } = work;
-  const memory = createBatchMemory(requests, 'video', () => view.getState().videos, work.now);
-  /** By request id: the audio of each film that was ordered since the start. */
-  const audioIds = new Map<string, string>();
-  /** While the orders of a press leave, what the seller has read before it stays. */
-  let readBefore: string | undefined;
-
-  /** In whatever settings. A film of earlier days doesn't name its audio, but speaks the same text in the same voice. */
-  function isMade({ audioId, body }: VideoOrder): boolean {
-    return view.getState().videos.some((film) => {
-      if (hasFailed(film) || !isVideoTask(film)) return false;
-      const itsAudio = audioIds.get(requestIdOf(film));
-      if (itsAudio) return itsAudio === audioId;
-      return spokenTextOf(film) === body.script && voiceIdOf(film) === body.voice_id;
-    });
-  }
+  const memory = createBatchMemory(requests, 'video', () => view.getState().videos.filter(isVideoTask), work.now);
 
   const isToRemake = ({ audioId }: VideoOrder) => audioId === view.getState().audioToRemake;
 
-  function videoWarning(): string {
-    if (readBefore !== undefined) return readBefore;
+  /** What the next press speaks, and what films there are already. */
+  function ownFilms() {
     const orders = videoOrders(view.getState());
-    const signatures = memory.due(signaturesOf(orders), [], signaturesOf(orders.filter(isToRemake)));
-    const due = orders.filter(({ signature }) => signatures.includes(signature));
-    const isPartlyMade = due.some(isMade) && !due.every(isMade);
-    return memory.warning(due) || (isPartlyMade ? someMadeText : '');
+    const due = memory.due(signaturesOf(orders), [], signaturesOf(orders.filter(isToRemake)));
+    const things = orders.flatMap(({ signature, body }) => (due.includes(signature) ? body.script : []));
+    return { things, own: memory.ownTexts() };
   }
 
   function refusal(): string {
@@ -104,7 +80,6 @@ export function createVideoBatch(
     const refused = refusal();
     if (refused) return show(refused, 'danger');
     await work.during('video', async () => {
-      readBefore = videoWarning();
       const orders = videoOrders(view.getState());
       for (const { signature } of orders.filter(isToRemake)) memory.forget(signature);
       const batch = memory.begin(signaturesOf(orders));
@@ -116,11 +91,10 @@ export function createVideoBatch(
           current = order;
           requestId = '';
           if (!(await requests.mayLeave())) return;
-          const { audioId, body, signature } = order;
+          const { body, signature } = order;
           if (batch.skips(signature)) continue;
           requestId = body.client_request_id;
           batch.sent(signature, requestId);
-          audioIds.set(requestId, audioId);
           expect(body, signature);
           const request = { kind: 'video', clientRequestId: requestId, signature, body } as const;
           const reply = await requests.send(request, apiClient.submitDigitalHumanTask);
@@ -136,8 +110,6 @@ export function createVideoBatch(
       } catch (error) {
         batch.end(isRefused(error, 'presenter'));
         if (isWanted()) await showFailure(error, requestId, current === orders.at(-1));
-      } finally {
-        readBefore = undefined;
       }
     });
   }
@@ -158,7 +130,7 @@ export function createVideoBatch(
     }
   }
 
-  return { submitVideoBatch, videoWarning };
+  return { submitVideoBatch, ownFilms };
 }
 
 function refusalText(error: unknown): string {

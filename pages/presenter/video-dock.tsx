@@ -1,4 +1,5 @@
 import { formatExactPoints, hasPointValue } from '../core/tasks/points.ts';
+import { OwnThingsLine } from '../forms/own-things-line.tsx';
 import { Button, Message, Points } from '../ui/index.ts';
 import { noVoiceText } from './availability.ts';
 import { chosenStyle, chosenVoice, replacingVoice } from './choices.ts';
@@ -43,9 +44,7 @@ export function VideoDock({ work, view, accessToken }: StepProps) {
       <Message bare tone="warning">
         {unvoicedText({ work, view })}
       </Message>
-      <Message bare tone="warning">
-        {work.videoWarning()}
-      </Message>
+      <OwnThingsLine {...work.ownFilms()} unit="条" />
       <Button
         kind="spend"
         size="l"

@@ -1,3 +1,4 @@
+import { OwnThingsLine } from '../forms/own-things-line.tsx';
 import { useServerQuoteEstimate } from '../forms/use-server-quote-estimate.ts';
 import { Button, Message, Points } from '../ui/index.ts';
 import { noVoiceText } from './availability.ts';
@@ -38,9 +39,7 @@ export function VoiceDock({ work, view, permissions, onStep }: VoiceDockProps) {
       <Message bare tone="warning">
         {work.leftOutText()}
       </Message>
-      <Message bare tone="warning">
-        {work.audioWarning()}
-      </Message>
+      <OwnThingsLine {...work.ownAudios()} unit="条" />
       <Button
         kind="spend"
         size="l"
