@@ -2,7 +2,7 @@ import { repeatRefusal } from '../core/tasks/repeated-order.ts';
 import { byThing } from '../core/tasks/store/own-things.ts';
 import type { PaidRequests } from './paid-requests.ts';
 import type { Notice } from './presenter-base.ts';
-import { hasPendingSignature } from './request-journal.ts';
+import { type DigitalHumanPendingRecord, hasPendingSignature } from './request-journal.ts';
 import {
   hasFailed,
   type PresenterTaskKind,
@@ -47,10 +47,12 @@ export function createBatchMemory(
     ownTexts() {
       const made = records().filter((record) => !hasFailed(record));
       const known = made.map(requestIdOf);
-      const open = requests
-        .shownOpen()
-        .flatMap((request) => (request.kind === kind && !known.includes(request.clientRequestId) ? request.body : []));
-      return byThing([...made, ...open].map((record) => ({ thing: spokenTextOf(record), pictures: 1 })));
+      const isOpen = (request: DigitalHumanPendingRecord) =>
+        request.kind === kind && !known.includes(request.clientRequestId);
+      const open = requests.shownOpen().filter(isOpen);
+      return byThing(
+        [...made, ...open.map(({ body }) => body)].map((record) => ({ thing: spokenTextOf(record), pictures: 1 })),
+      );
     },
 
     /** Of these the next press pays for. It leaves `left` alone in any case, and begins by forgetting `anew`. */
