@@ -78,6 +78,8 @@ test('what was typed while the service made no card comes back in the next one, 
   await expect.poll(() => stored(-1)).toBe(written);
   expect(await text.inputValue()).toBe(written);
   await canvas.page.getByRole('button', { name: '重置', exact: true }).click();
+  // Saved a moment later. Until then the other side would open the canvas around the new card.
+  await expect.poll(() => service.state.records.canvases?.[0]?.viewport).toEqual({ x: 0, y: 0, zoom: 1 });
 });
 
 test('an instruction that was typed on one side of the program shows on the other', async () => {
