@@ -20,7 +20,10 @@ export function CanvasStudioPage({ title, ...page }: CanvasStudioPageProps) {
   const [opened, setOpened] = useState<CanvasListItem>();
   if (!opened) {
     // A new one that comes late doesn't push aside the one that was opened meanwhile.
-    const open = (canvas: CanvasListItem) => setOpened((now) => now ?? canvas);
+    const open = (canvas: CanvasListItem) => {
+      setOpened((now) => now ?? canvas);
+      list.forgetRefusals();
+    };
     return <CanvasListPage title={title} list={list} onOpen={open} />;
   }
 

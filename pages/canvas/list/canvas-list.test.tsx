@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from '../../ui/render.fixture.ts';
+import { box, render } from '../../ui/render.fixture.ts';
 import { doubleClickOnto } from '../../ui/second-click.fixture.ts';
 import { CanvasListPage } from './canvas-list.tsx';
 import { useCanvasList } from './use-canvas-list.ts';
 
 let isOnline = false;
 const client = {
-  listCanvases: vi.fn(async () => {
+  listCanvases: vi.fn(async (_limit?: number): Promise<{ items: unknown[] }> => {
     if (!isOnline) throw new Error('网络连接失败');
     const odd = { id: '2', title: { text: '夏季上新' }, node_count: [{}], updated_at: {}, cover_preview_url: 5 };
     return { items: [odd, null, { id: '1', title: '春季上新' }] };
@@ -21,11 +21,45 @@ const onOpen = vi.fn();
 
 beforeEach(() => {
   isOnline = false;
-  vi.clearAllMocks();
+  vi.resetAllMocks();
 });
 
 function List() {
   return <CanvasListPage title="创作画布" list={useCanvasList(client)} onOpen={onOpen} />;
+}
+
+const shown = () =>
+  page
+    .getByRole('button', { name: '打开画布' })
+    .elements()
+    .map(({ ariaLabel }) => ariaLabel?.split('：')[1]);
+
+/** The service has these, also when they change. */
+function keep(count: number) {
+  const canvases = Array.from({ length: count }, (_, index) => ({ id: `${index}`, title: `${index}` }));
+  client.listCanvases.mockImplementation(async (limit) => ({ items: canvases.slice(0, limit) }));
+  return canvases;
+}
+
+/** A reply that is on its way until it may arrive. */
+function held<Reply>(reply: () => Reply) {
+  let arrive = () => {};
+  const coming = new Promise<void>((go) => {
+    arrive = go;
+  }).then(reply);
+  return { coming, arrive };
+}
+
+const refuse = () => {
+  throw new Error('画布正在生成，暂不能删除');
+};
+
+/** The buttons of a card come to a hand that has rested there. */
+async function deleteAt(place: number): Promise<void> {
+  await new Promise((later) => setTimeout(later, 600)); // or it would be the second click
+  const remove = page.getByRole('button', { name: '删除' }).nth(place);
+  await remove.hover();
+  await remove.click();
 }
 
 test('canvases that could not be read are asked for again, and odd ones stand beside the others', async () => {
@@ -58,22 +92,12 @@ test('each press of a resting hand deletes a canvas, but not the second click of
 test('a deleted canvas is away from the press on, and back in its place with the reason once the service refuses', async () => {
   isOnline = true;
   render(<List />);
-  const shown = () =>
-    page
-      .getByRole('button', { name: '打开画布' })
-      .elements()
-      .map(({ ariaLabel }) => ariaLabel);
   const copy = page.getByRole('button', { name: '复制' }).last();
   await expect.poll(shown).toHaveLength(2);
   const both = shown();
-  let refuse = () => {};
-  const refused = new Promise<never>((_, reject) => {
-    refuse = () => reject(new Error('画布正在生成，暂不能删除'));
-  });
-  client.deleteCanvas.mockReturnValueOnce(refused);
-  const remove = page.getByRole('button', { name: '删除' }).first();
-  await remove.hover();
-  await remove.click();
+  const refused = held(refuse);
+  client.deleteCanvas.mockReturnValueOnce(refused.coming);
+  await deleteAt(0);
   await expect.poll(shown).toEqual(both.slice(1));
 
   await copy.click();
@@ -81,42 +105,83 @@ test('a deleted canvas is away from the press on, and back in its place with the
   await expect.element(copy).toBeEnabled();
   expect(shown()).toEqual(both.slice(1));
 
-  let finish = () => {};
-  const copying = new Promise<object>((go) => {
-    finish = () => go({});
-  });
-  client.duplicateCanvas.mockReturnValueOnce(copying);
+  const copied = held(() => ({}));
+  client.duplicateCanvas.mockReturnValueOnce(copied.coming);
   await copy.click();
-  refuse();
+  refused.arrive();
   await expect.poll(shown).toEqual(both);
-  finish();
+  copied.arrive();
   await expect.element(copy).toBeEnabled();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('画布正在生成，暂不能删除');
+  await expect.element(page.getByRole('listitem').nth(1)).toHaveTextContent('画布正在生成，暂不能删除');
 });
 
-test('a resting hand deletes no canvas that a copy has moved there', async () => {
-  const canvases = ['春', '夏', '秋', '冬'].map((title) => ({ id: title, title }));
-  client.listCanvases.mockResolvedValueOnce({ items: canvases });
-  client.listCanvases.mockResolvedValueOnce({ items: [{ id: '副本', title: '副本' }, ...canvases] });
-  let finish = () => {};
-  const copying = new Promise<object>((go) => {
-    finish = () => go({});
-  });
-  client.duplicateCanvas.mockReturnValueOnce(copying);
+test.each([
+  ['a copy', 'duplicateCanvas', () => page.getByRole('button', { name: '复制' }).last().click()],
+  ['one that the service has kept', 'deleteCanvas', () => deleteAt(0)],
+] as const)('a resting hand deletes no canvas that %s has moved there', async (_, call, press) => {
+  const canvases = keep(4);
   render(<List />);
-  await page.getByRole('button', { name: '复制' }).last().click();
-  const remove = page.getByRole('button', { name: '删除' });
-  for (const left of [3, 2]) {
-    await remove.nth(1).hover();
-    await remove.nth(1).click();
-    await expect.poll(() => remove.elements().length).toBe(left);
-    await new Promise((later) => setTimeout(later, 600)); // or it would be the second click
-  }
-  finish();
-  await expect.poll(() => remove.elements().length).toBe(3);
-  await remove.nth(1).hover();
-  await remove.nth(1).click();
-  expect(client.deleteCanvas.mock.calls).toEqual([['夏'], ['秋']]);
+  const moved = held(() => (call === 'deleteCanvas' ? refuse() : canvases.unshift({ id: '副本', title: '副本' })));
+  client[call].mockReturnValueOnce(moved.coming);
+  await press();
+  await deleteAt(1);
+  await deleteAt(1);
+  const [left, deleted] = [shown(), [...client.deleteCanvas.mock.calls]];
+  moved.arrive();
+  await expect.poll(shown).toHaveLength(left.length + 1);
+  await deleteAt(1);
+  expect([left.length, client.deleteCanvas.mock.calls]).toEqual([4 - deleted.length, deleted]);
+});
+
+test('a resting hand deletes no canvas that slides under it when the last row has gone', async () => {
+  keep(12);
+  Object.assign(box.style, { height: '600px', overflow: 'auto' });
+  render(<List />);
+  await expect.poll(shown).toHaveLength(12);
+  box.scrollTo(0, box.scrollHeight);
+  await deleteAt(11); // the only one in its row of four
+  await deleteAt(7);
+  expect(client.deleteCanvas.mock.calls).toEqual([['11']]);
+});
+
+test('canvases that are gone stay away though the replies got lost', async () => {
+  const canvases = keep(3);
+  render(<List />);
+  const lost = held(refuse);
+  client.deleteCanvas.mockImplementation(() => {
+    canvases.shift();
+    return lost.coming;
+  });
+  await deleteAt(0);
+  await deleteAt(0);
+  client.listCanvases.mockResolvedValueOnce({ items: canvases });
+  client.listCanvases.mockReturnValueOnce(new Promise(() => {}));
+  lost.arrive();
+  await expect.poll(() => client.listCanvases.mock.calls.length).toBe(3);
+  await page.getByRole('button', { name: '打开画布' }).first().click();
+  expect(onOpen).toHaveBeenCalledWith(expect.objectContaining({ id: '2' }));
+});
+
+test('older canvases come press by press, also after a failure, and a late list takes no copy away', async () => {
+  const canvases = keep(120);
+  render(<List />);
+  const press = (name: string) => page.getByRole('button', { name }).first().click();
+  await expect.poll(shown).toHaveLength(50);
+  client.listCanvases.mockRejectedValueOnce(new Error('网络连接失败'));
+  await press('加载更早的画布');
+  await press('加载失败，重试');
+  await expect.poll(shown).toHaveLength(100);
+
+  const late = held(() => ({ items: canvases.slice(1) }));
+  client.listCanvases.mockReturnValueOnce(late.coming);
+  await press('加载更早的画布');
+  canvases.unshift({ id: '副本', title: '副本' });
+  await press('复制');
+  await expect.poll(shown).toHaveLength(121);
+  late.arrive();
+  await press('打开画布');
+  expect(onOpen).toHaveBeenCalledWith(expect.objectContaining({ id: '副本' }));
+  await expect.element(page.getByRole('button', { name: '加载更早的画布' })).not.toBeInTheDocument();
 });
 
 test('a press in passing opens the canvas', async () => {

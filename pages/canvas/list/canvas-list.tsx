@@ -6,6 +6,7 @@ import {
   Icon,
   isMeantClick,
   Message,
+  OlderButton,
   OverviewPage,
   Picture,
   SectionHead,
@@ -29,7 +30,7 @@ interface CanvasListPageProps {
 }
 
 export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
-  const { items, loading, error, loadError, busy } = list;
+  const { items, loading, error, loadError, busy, hasOlder } = list;
 
   async function create(): Promise<void> {
     const created = await list.create();
@@ -70,7 +71,18 @@ export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
               ))
             : items.map((item) => <CanvasCard key={item.id} item={item} list={list} onOpen={onOpen} />)}
         </Wall>
-        {!loading && items.length === 0 && !loadError && <p className="muted">还没有画布，点「新建」开始。</p>}
+        {hasOlder && (
+          <OlderButton
+            of="画布"
+            className={s.older}
+            loading={loading}
+            hasFailed={loadError !== ''}
+            onClick={() => void list.loadOlder()}
+          />
+        )}
+        {!loading && items.length === 0 && !loadError && !hasOlder && (
+          <p className="muted">还没有画布，点「新建」开始。</p>
+        )}
       </section>
     </OverviewPage>
   );
@@ -117,10 +129,12 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
   const { id, cover_preview_url: cover, node_count, updated_at } = item;
   const title = item.title || untitled;
   const isBusy = list.busy === id;
+  const before = list.items[list.items.indexOf(item) - 1];
   return (
     <Card
       title={title}
-      thing={list.firstId} // a resting hand deletes one after the other, but none that a copy has moved there
+      thing={before?.id ?? list.firstId} // what a deletion brings under a resting hand has the same one before it
+      error={list.refusals[id]}
       picture={
         <Picture alt={`打开画布：${title}`} className={s.cover} onOpen={() => isMeantClick() && onOpen(item)}>
           {cover ? (

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { drawableAddress } from '../../core/base/drawable-address.ts';
+import { newestOnly } from '../../core/base/newest-only.ts';
 import { finiteNumberOr, idText, recordOrEmpty, scalarText } from '../../core/base/reply-readers.ts';
 import { canvasErrorText } from '../document/canvas-error-text.ts';
 
@@ -12,7 +13,7 @@ export interface CanvasListItem {
   updated_at?: string;
 }
 
-const mostCanvases = 50;
+const canvasesAtOnce = 50;
 
 /** A field of the wrong kind counts as missing: it would take the whole window down. */
 function readItem(record: unknown): CanvasListItem | [] {
@@ -38,22 +39,41 @@ export function useCanvasList(client: ListClient) {
   const [busy, setBusy] = useState('');
   /** Whatever a reading brings of them, they stay away, unless the service refuses. */
   const [deletedIds, setDeletedIds] = useState<readonly string[]>([]);
-  /** Why one of them is back. Stays until the next press, also when the list is read meanwhile. */
-  const [refusal, setRefusal] = useState('');
+  /** Why some of them are back. */
+  const [refusals, setRefusals] = useState<Readonly<Record<string, string>>>({});
+  const [hasOlder, setHasOlder] = useState(false);
+  /** Grows as the reading of older ones begins: whoever makes a copy meanwhile sees them, too. */
+  const limit = useRef(canvasesAtOnce);
+  const [begin] = useState(newestOnly);
+  const newest = useRef<Promise<void>>(undefined);
 
-  const load = useCallback(async () => {
-    setLoading(true);
-    setError('');
-    setLoadError('');
-    try {
-      const { items: listed } = recordOrEmpty(await client.listCanvases(mostCanvases));
-      setItems(Array.isArray(listed) ? listed.flatMap(readItem) : []);
-    } catch (cause) {
-      setLoadError(canvasErrorText(cause, '画布列表加载失败'));
-    } finally {
-      setLoading(false);
-    }
-  }, [client]);
+  /** All readings end with the one that began last: a late older one would take away a copy that was just made. */
+  const load = useCallback(
+    (more = 0) => {
+      const isNewest = begin();
+      limit.current += more;
+      setLoading(true);
+      setError('');
+      setLoadError('');
+      async function read(): Promise<void> {
+        try {
+          const { items: listed } = recordOrEmpty(await client.listCanvases(limit.current));
+          if (!isNewest()) return newest.current;
+          const records = Array.isArray(listed) ? listed : [];
+          setItems(records.flatMap(readItem));
+          setHasOlder(records.length >= limit.current);
+        } catch (cause) {
+          if (!isNewest()) return newest.current;
+          limit.current -= more;
+          setLoadError(canvasErrorText(cause, '画布列表加载失败'));
+        }
+        setLoading(false);
+      }
+      newest.current = read();
+      return newest.current;
+    },
+    [client, begin],
+  );
   useEffect(() => void load(), [load]);
 
   async function act<Result>(
@@ -63,7 +83,6 @@ export function useCanvasList(client: ListClient) {
   ): Promise<Result | undefined> {
     setBusy(what);
     setError('');
-    setRefusal('');
     try {
       return await action();
     } catch (cause) {
@@ -79,10 +98,14 @@ export function useCanvasList(client: ListClient) {
     /** As it was read, also when it is deleted. A copy, or what was worked on, comes first and moves all others. */
     firstId: items[0]?.id,
     loading,
-    error: error || refusal,
+    error,
     loadError,
     busy,
+    refusals,
+    hasOlder,
     load,
+    loadOlder: () => load(canvasesAtOnce),
+    forgetRefusals: () => setRefusals({}),
 
     create: () =>
       act('create', '新建画布失败', async () => {
@@ -98,13 +121,13 @@ export function useCanvasList(client: ListClient) {
     /** Others are deleted or made meanwhile, so it leaves `busy` alone. */
     remove: async (id: string) => {
       setError('');
-      setRefusal('');
       setDeletedIds((ids) => [...ids, id]);
       try {
         await client.deleteCanvas(id);
       } catch (cause) {
+        await load(); // only the reply may have got lost
         setDeletedIds((ids) => ids.filter((other) => other !== id));
-        setRefusal(canvasErrorText(cause, '删除失败'));
+        setRefusals((others) => ({ ...others, [id]: canvasErrorText(cause, '删除失败') }));
       }
     },
   };
