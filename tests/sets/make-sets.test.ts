@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { launchProgram } from '../program/launch.ts';
+import { ShellPage } from '../program/shell-page.ts';
 import { SetDesigner } from './set-designer.ts';
 
 let service: Service;
@@ -95,4 +96,20 @@ test('an analysis is ordered once, whenever the program dies', async () => {
   await last.sets.write(4);
   expect(await last.sets.button('生成套图').isEnabled()).toBe(true);
   await last.program.closeWindow();
+});
+
+test('a set that was being made when the program was closed ends without its page being opened', async () => {
+  service.state.taskMs = 3_600_000;
+  const { program, sets } = await open();
+  await sets.addPhotos('thermos-white.jpg');
+  await sets.write(4);
+  await sets.order();
+  await expect.poll(charges, patiently).toHaveLength(4);
+  await program.closeWindow();
+  service.clock.advance(3_600_000);
+
+  const later = await launchProgram({ service, home: program.home });
+  await new ShellPage(later.page).enter();
+  await later.page.getByRole('row', { name: '详情页套图 · 4 张' }).getByText('已完成').waitFor();
+  await later.closeWindow();
 });

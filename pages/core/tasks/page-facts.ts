@@ -14,6 +14,8 @@ export interface PageFacts {
   makesFilms?: true;
   /** Its requests of the older route stand in a journal of its own: only the page says how they end. */
   keepsJournal?: true;
+  /** Nobody else brings the records of its sets up to date with those of their images. */
+  sumsUpSets?: true;
   /** Its reports name the files of the seller, so its records do, too. */
   reportsFiles?: true;
   /** How a picture is cut that only the service lists. Absent: pictures are used as they come. */
@@ -28,7 +30,7 @@ const factsByPage = {
   ai_director: {},
   multi_image: { folder: 'multi_image', workspace: ['图片生成', '图片生成'] },
   pose_generation: { folder: 'pose_generation', recoversOwnTasks: true, keepsJournal: true },
-  ecommerce_set_designer: { workspace: ['商品套图', '商品套图'] },
+  ecommerce_set_designer: { workspace: ['商品套图', '商品套图'], sumsUpSets: true },
   white: { folder: 'white', workspace: ['白底图', '白底图'] },
   sku_image: { folder: 'sku_image' },
   buyer_show: { folder: 'buyer_show', workspace: ['买家秀生成', '买家秀生成'] },

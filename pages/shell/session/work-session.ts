@@ -116,7 +116,7 @@ export function createWorkSession(
   };
 }
 
-/** Their tasks may have cost points, and nobody else brings the results into the seller's folder. */
+/** Their tasks may have cost points, and nobody else brings them to their end. */
 function pagesWithOpenWork({ accountScope }: AccountScopeSnapshot): Parameters<typeof openBehind>[1] {
   const tasks = loadGenerationTasks().filter(waitsForItsPage);
   return hasOpenRequests(accountScope) ? [...tasks, { page: 'pose_studio', businessMode: 'domestic' }] : tasks;

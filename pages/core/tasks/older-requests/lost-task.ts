@@ -60,11 +60,16 @@ export function isLeftBehind(task: StoredGenerationTask, now: number, isLeft: bo
   return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && hasNobody;
 }
 
+/** A set of an older model, which it names: others look after its images, but only its page sums them up. */
+const isOlderSet = ({ id, page, generationBatchId, selectedClientModel }: StoredGenerationTask) =>
+  pageFacts(page).sumsUpSets === true && generationBatchId === id && Boolean(selectedClientModel);
+
 /**
  * It may have cost points, and nobody but its page finds out what has become of it, or tries again to save it. The Agent
  * looks after its own.
  */
 export function waitsForItsPage(task: StoredGenerationTask): boolean {
   const isOpen = isTaskRunning(task) || isUnsaved(task);
-  return isOpen && mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
+  const isUnfollowed = mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
+  return isOpen && (isUnfollowed || isOlderSet(task));
 }
