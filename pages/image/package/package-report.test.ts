@@ -57,7 +57,7 @@ test('the report has its keys and lines in their order', () => {
 执行结果：
 [成功] 主图生成：2 张
 [失败] 白底图生成：点数不足
-[未完成] SKU 图片
+[未完成] SKU 图片：写入报告时仍在生成，以文件夹内图片为准
 
 文件统计：
 主图：2 张

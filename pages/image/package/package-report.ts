@@ -76,7 +76,9 @@ function resultLine({ type, status, files, error }: PackageStepRecord): string {
   const title = packageSteps[type].report;
   if (status === 'success') return `[成功] ${title}：${files.length} 张`;
   if (status === 'skipped') return `[跳过] ${title}：${error || '未执行'}`;
-  return status === 'failed' ? `[失败] ${title}：${error || '生成失败'}` : `[未完成] ${title}`;
+  if (status === 'failed') return `[失败] ${title}：${error || '生成失败'}`;
+  // Nobody writes the report anew once the program was closed, and the pictures still come.
+  return `[未完成] ${title}：写入报告时仍在生成，以文件夹内图片为准`;
 }
 
 /** Both files of a product's folder, as the host writes them. */
