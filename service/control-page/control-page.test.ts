@@ -4,6 +4,7 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startService } from '../service.ts';
 import { startControlPage } from './control-page.ts';
+import { renderPage } from './page.ts';
 
 test('a fault ordered by hand waits for its request, and other pages can’t order any', async () => {
   const folder = await mkdtemp(path.join(tmpdir(), 'control-page-'));
@@ -22,4 +23,19 @@ test('a fault ordered by hand waits for its request, and other pages can’t ord
   page.stop();
   await service.stop();
   await rm(folder, { recursive: true });
+});
+
+test('requests that were sent more than once are marked, but no canvas card that was run again', async () => {
+  const service = await startService();
+  const { state } = service;
+  const kind = { accountId: 1001, model: '', workspace: '', businessMode: '', body: {}, outputs: [], points: 1 };
+  const end = { createdAt: 0, decidedAt: 0, readyAt: 0, outcome: 'complete' } as const;
+  for (const route of ['legacy', 'legacy', 'canvas', 'canvas'] as const) {
+    const task = { ...kind, ...end, route, id: state.id(), clientRequestId: `of-${route}` };
+    state.records.tasks.push(task);
+    state.charge(task, 'image');
+  }
+  const shown = String(await renderPage(service));
+  expect(shown.match(/\S+(?= <span class="wrong">)/g)).toEqual(['<td>of-legacy', '<td>of-legacy']);
+  await service.stop();
 });

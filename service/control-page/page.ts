@@ -135,7 +135,9 @@ function chargeRow(service: Service, charge: Charge) {
   const { state } = service;
   const { tasks, charges } = state.records;
   const task = tasks.find((one) => one.id === charge.taskId);
-  const isRepeated = charges.filter((one) => one.clientRequestId === charge.clientRequestId).length > 1;
+  // All runs of a canvas card carry the same id.
+  const isRepeated =
+    task?.route !== 'canvas' && charges.filter((one) => one.clientRequestId === charge.clientRequestId).length > 1;
   const warning = isRepeated ? html`<span class="wrong">sent more than once</span>` : '';
   return html`<tr>
     <td>${new Date(charge.at).toLocaleTimeString('sv')}</td>
