@@ -2,6 +2,7 @@ import { verifiedPoseModel } from '../../core/api/pose/receipts.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { Button, Message } from '../../ui/index.ts';
 import { poseImageTypes } from '../assets/own-picture.ts';
 import { poseOptionLabel } from '../requests/pose-models.ts';
@@ -91,7 +92,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
 
 /** The photos of a folder are out of sight by the time the seller has come to the price of one picture. */
 function PictureCount({ work, view }: PoseParts) {
-  const count = view.busy || work.blockingMessage() ? 0 : work.pictureCount();
+  const count = view.busy || work.blockingMessage() ? 0 : work.pictures().things.length;
   return count > 1 && <p>{`本次 ${count} 张`}</p>;
 }
 
@@ -104,7 +105,6 @@ function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean
   // The other modes are only checked now, and would be called unready.
   const isChecking = capabilitiesLoading && view.mode !== 'image';
   const blocked = isIdle && !isChecking ? work.blockingMessage() : '';
-  const warning = isIdle && !blocked && !isChecking && work.repeatWarning();
   const lacksModels = capabilitiesFailed || (capabilities !== undefined && usableModels(view).length === 0);
   const reload = isIdle && !capabilitiesLoading && lacksModels && (
     <Button size="xs" onClick={work.loadMode}>
@@ -118,11 +118,7 @@ function RunNotice({ work, view, isSignedIn }: PoseParts & { isSignedIn: boolean
           {blocked}
         </Message>
       )}
-      {warning && (
-        <Message bare tone="warning">
-          {warning}
-        </Message>
-      )}
+      <OwnThingsLine {...work.pictures()} {...(view.mode === 'image' ? { unit: '张' } : { drawn: '图片' })} />
       {notice && (
         <Message bare busy={notice.tone === 'busy'} tone={notice.tone === 'danger' ? 'danger' : undefined}>
           {notice.text}

@@ -14,7 +14,6 @@ import { leftOutOfFolder, scanFolderPhotos } from '../folder/folder-photos.ts';
 import { runPoseFolderBatch } from '../folder/run-folder-batch.ts';
 import { interruptedText } from '../requests/interrupted-run.ts';
 import { offeredChoice, selectedOption, shownChoice } from './model-choices.ts';
-import type { OrderedPoses } from './ordered-poses.ts';
 import type { PoseBase } from './pose-base.ts';
 import { runSources } from './request-input.ts';
 import { folderTaskItem } from './restore-items.ts';
@@ -24,7 +23,7 @@ import type { TaskItems } from './task-items.ts';
 const recordLength = 1200;
 
 /** The chosen poses over every photo of a folder. */
-export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: OrderedPoses) {
+export function createFolderRuns(base: PoseBase, items: TaskItems) {
   const { apiClient, accountScope, storage, view, folders, pending, newId, isWanted } = base;
   const beginRead = newestOnly();
 
@@ -103,7 +102,6 @@ export function createFolderRuns(base: PoseBase, items: TaskItems, ordered: Orde
           taskItems: [...taskItems.filter(({ batchId }) => batchId !== plan.batchId), ...cards],
         };
       });
-      ordered.noteFolder(plan);
       let wasLeft = false;
       const { jobs } = await runPoseFolderBatch({
         plan,

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
 import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import type { PoseFolderBatch } from '../folder/folder-batch.ts';
 import { shownChoice } from './model-choices.ts';
 import { broken, folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
@@ -46,6 +47,11 @@ async function writeWords(work: Work) {
 }
 const cards = (work: Work) => taskItemsByBatch(work.shown().taskItems);
 const statuses = (work: Work) => cards(work).map(({ status }) => status);
+/** What stands above the button: how much of the next press is there. */
+function ownCount(work: Work): number {
+  const { things, own } = work.pictures();
+  return countOwn(own, things, work.shown().mode !== 'image');
+}
 async function savedNames(work: Work) {
   work.saveFinishedTasks();
   await settled();
@@ -148,26 +154,27 @@ describe('a run', () => {
     expect(page.sent.sizes).toEqual(ordered);
   });
 
-  it('by words is told as under way only until its picture is there', async () => {
+  it('by words counts as there from the press on, also after a restart', async () => {
     const work = await open();
     await writeWords(work);
+    expect(ownCount(work)).toBe(0);
     page.answers.status = 'processing';
     await work.submitPoseChange();
     // A line break behind them can't be seen.
     for (const words of ['叉腰', '叉腰\n']) {
       work.changeTextPrompt(words);
-      expect(work.repeatWarning()).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+      expect(ownCount(work)).toBe(1);
     }
     page.answers.status = 'completed';
     await later();
-    expect(work.repeatWarning()).toBe('');
     work.changeCount(2);
-    expect(work.repeatWarning()).toBe('其中已生成的会重做并重新扣点');
     await work.submitPoseChange();
-    expect(work.repeatWarning()).toBe('');
-    work.changeCount(1);
-    await work.submitPoseChange();
-    expect(work.repeatWarning()).toBe('');
+    expect(ownCount(work)).toBe(3);
+    const again = await open();
+    await writeWords(again);
+    expect(ownCount(again)).toBe(3);
+    again.changeTextPrompt('回眸');
+    expect(ownCount(again)).toBe(0);
   });
 
   it.each(['image', 'text'] as const)('by %s is followed at once after the clock was put back', async (mode) => {
@@ -300,33 +307,13 @@ describe('a run', () => {
     await work.submitPoseChange();
     await work.show();
     await savedNames(work);
-    expect(work.repeatWarning()).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
     await work.show();
-    expect(work.repeatWarning()).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
+    expect(work.shown().notice?.text).toMatch('目录没有写入权限');
     await work.saveCurrentTaskResults();
-    expect([work.shown().notice?.text, work.repeatWarning()]).toEqual(['已保存 1 张图片', '']);
+    expect(work.shown().notice?.text).toBe('已保存 1 张图片');
   });
 
-  it.each([
-    ['is being made', 'processing', '上一批仍在生成，再次提交会全部重做并重新扣点'],
-    ['could not be saved', 'completed', '图片已生成，只需重新保存；再次生成会重新扣点'],
-  ])('that makes a failure good is not paid for unawares once more while it %s', async (_state, status, warning) => {
-    const work = await open();
-    await writeWords(work);
-    const statuses = ['completed', 'failed', 'completed', status];
-    page.answers.refuse = () => statuses.shift();
-    work.changeCount(3);
-    await work.submitPoseChange();
-    await savedNames(work);
-    work.changeCount(1);
-    expect(work.repeatWarning()).toBe('');
-    page.host.saveGeneratedImages.mockRejectedValueOnce(new Error('目录没有写入权限'));
-    await work.submitPoseChange();
-    await savedNames(work);
-    expect(work.repeatWarning()).toBe(warning);
-  });
-
-  it('that was refused before it had a card leaves the failed picture as the next one to be made', async () => {
+  it('doesn’t count where it has failed or was refused', async () => {
     const work = await open();
     await writeWords(work);
     const statuses = ['processing', 'failed'];
@@ -336,47 +323,9 @@ describe('a run', () => {
     };
     work.changeCount(2);
     await work.submitPoseChange();
-    work.changeCount(1);
-    expect(work.repeatWarning()).toBe('');
     await work.submitPoseChange();
-    expect([work.shown().notice?.text, work.repeatWarning()]).toEqual(['服务拒绝了请求', '']);
+    expect(ownCount(work)).toBe(1);
   });
-
-  it.each(['text', 'smart'] as const)(
-    'by %s asks for fewer pictures only until each failure was made good, also after a restart',
-    async (mode) => {
-      let work: Work;
-      const start = async () => {
-        work = await open();
-        await writeWords(work);
-        work.selectMode(mode);
-        work.loadMode();
-        await settled();
-      };
-      const warningsAt = (...counts: number[]) =>
-        counts.map((count) => {
-          work.changeCount(count);
-          return work.repeatWarning();
-        });
-      const order = async () => {
-        await work.submitPoseChange();
-        await savedNames(work);
-      };
-      const fewer = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
-      const failing = ['completed', 'failed', 'failed'];
-      page.answers.refuse = () => failing.shift();
-      await start();
-      warningsAt(3);
-      await order();
-      for (const warning of [fewer, '']) {
-        expect(warningsAt(3, 1)).toEqual([fewer, '']);
-        await order();
-        expect(warningsAt(3)).toEqual([warning]);
-        await start();
-        expect(warningsAt(3)).toEqual([warning]);
-      }
-    },
-  );
 
   it('says nothing of a failure when it was changed and may have left', async () => {
     const work = await open();
@@ -629,7 +578,7 @@ describe('a finished task', () => {
     work.hide();
     page.page.outputDir = 'E:\\新';
     await savedNames(work);
-    expect([work.shown().notice, work.repeatWarning()]).toEqual([undefined, '']);
+    expect(work.shown().notice).toBeUndefined();
   });
 
   it('is not saved by itself while the seller does so, nor shown as unsaved afterwards wherever it is open', async () => {
@@ -771,7 +720,7 @@ describe('a folder', () => {
     await again.readModelFolder(folder('模特', 'a.png', 'b.png', 'c.png', 'e.png'));
     expect(again.shown().notice?.text).toBe('文件夹内容与上次批次不一致，请选择原始文件夹');
     await again.readModelFolder(more);
-    expect(again.pictureCount()).toBe(6);
+    expect(again.pictures().things).toHaveLength(6);
     await begin(again, more);
     expect(new Set(page.sent.poses).size).toBe(8);
     expect(page.sent.poses).toHaveLength(8);
@@ -972,28 +921,27 @@ describe('a folder', () => {
     expect([statuses(work), stored()]).toEqual([['submit_unknown'], null]);
   });
 
-  it('of which one picture has failed says so before it is paid for anew, also after a restart', async () => {
+  it('counts all but the picture that has failed, also after a restart', async () => {
     const work = await open();
     page.answers.statuses.set('v2_3', 'failed');
     await begin(work);
     await later();
-    expect(work.repeatWarning()).toBe('');
+    expect(ownCount(work)).toBe(0);
     await work.startNewFolderBatch();
     await work.readModelFolder(photos);
-    const warning = '再次生成会重做并重新扣点，只补失败的图片请用单张模特图';
-    expect(work.repeatWarning()).toBe(warning);
+    expect(ownCount(work)).toBe(3);
     await savedNames(work);
     const again = await open();
     again.setFolderMode(true);
     await again.readModelFolder(photos);
     await choose(again, 't1', 't2');
-    expect(again.repeatWarning()).toBe(warning);
+    expect(ownCount(again)).toBe(3);
 
     // The failed one alone is paid for once more.
     again.setFolderMode(false);
     again.changeCustomerImages([Object.assign(photo('b.png'), { file: photos[1] })]);
     await choose(again, 't2');
-    expect([again.repeatWarning(), again.blockingMessage()]).toEqual(['', '']);
+    expect([ownCount(again), again.blockingMessage()]).toEqual([0, '']);
   });
 
   it('gives a job that was refused free again', async () => {

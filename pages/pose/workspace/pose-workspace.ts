@@ -8,8 +8,8 @@ import { createTaskFollower } from './follow-tasks.ts';
 import { createLibraryLists } from './library-lists.ts';
 import { createLibrarySelection } from './library-selection.ts';
 import { createModelChoices, shownChoice } from './model-choices.ts';
-import { createOrderedPoses } from './ordered-poses.ts';
 import { dropOutdatedMarks } from './outdated-marks.ts';
+import { orderedPictures, ownPictures } from './own-pictures.ts';
 import { createOwnPoseBase } from './own-pose-base.ts';
 import { createOwnPoseWork } from './own-pose-work.ts';
 import { createOwnUploads } from './own-uploads.ts';
@@ -50,8 +50,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
   const ownPoses = createOwnPoseBase(base);
   const ownWork = createOwnPoseWork(base);
   const recovery = createPoseRecovery(base, ownPoses, ownWork);
-  const ordered = createOrderedPoses(base);
-  const folderRuns = createFolderRuns(base, items, ordered);
+  const folderRuns = createFolderRuns(base, items);
   const choices = createModelChoices(base);
 
   /** Whatever is set differently from now on. */
@@ -69,10 +68,13 @@ export function createPoseWorkspace(setup: PoseSetup) {
     apiClient: base.apiClient,
     blockingMessage: () => blockingMessage(view.getState(), pending.readAll()),
     canSubmit: () => canSubmit(view.getState(), pending.readAll(), base.page().isSignedIn),
-    repeatWarning: ordered.repeatWarning,
-    pictureCount: ordered.pictureCount,
+    /** What the next press makes, and what is there. */
+    pictures: () => ({
+      things: orderedPictures(view.getState(), pending.readAll()),
+      own: ownPictures(pending.readAll()),
+    }),
     ...choices,
-    ...createSubmission(base, { items, current, restore, folderRuns, history, ordered }),
+    ...createSubmission(base, { items, current, restore, folderRuns, history }),
     ...createResultSaving(base, items, current),
     ...recovery,
     ...createOwnUploads(base, ownPoses, ownWork, lists),
@@ -127,9 +129,7 @@ export function createPoseWorkspace(setup: PoseSetup) {
       // Its settings hold for a single photo, too, until he chooses others: that may make a failed picture good.
       base.change((state) => ({ choice: shownChoice(state) }));
       ownPoses.readPreparations();
-      const stopFollowing = ordered.follow();
       return () => {
-        stopFollowing();
         base.setOpen(false);
         ownWork.stopUploads();
         releaseImages(view.getState().customerImages);

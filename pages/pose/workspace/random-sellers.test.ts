@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import type { PoseRequestBody } from '../requests/request-body.ts';
 import { folder, lostReply, photo, posePage, refusal, settled } from './pose-page.fixture.ts';
 
@@ -7,7 +8,7 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'
 afterEach(() => void vi.useRealTimers());
 
 interface Ordered {
-  /** Photo, pose and settings. All of a run without a chosen pose are alike. */
+  /** Photo, pose, words and ratio. All of a run without a chosen pose are alike. */
   picture: string;
   isDrawn: boolean;
   /** Absent: it was refused, and cost nothing. */
@@ -21,8 +22,6 @@ async function randomSeller(seed: number) {
   const page = posePage();
   const { api, answers, host } = page;
   const presses: Ordered[][] = [];
-  /** By picture, place by place. Whoever orders some after others have failed gets the places of those. */
-  const places = new Map<string, Ordered[][]>();
   const bodies: PoseRequestBody[] = [];
   const photoOf = new Map<string, string>();
 
@@ -42,8 +41,10 @@ async function randomSeller(seed: number) {
     if (random() < 0.2) throw refusal(402);
     return pick(['processing', 'completed', 'completed', 'failed']);
   };
+  /** Of the others the number above the button is exact. */
+  const losesReplies = seed % 2 === 0;
   answers.reply = async () => {
-    if (random() < 0.1) throw lostReply();
+    if (losesReplies && random() < 0.1) throw lostReply();
   };
 
   /** What has reached his folder, which is away at times. */
@@ -80,34 +81,19 @@ async function randomSeller(seed: number) {
   /** What the last press has ordered. */
   function orderedSince(from: number): Ordered[] {
     return bodies.slice(from).map((body) => {
-      const { mode, customerAssetId, aspectRatio, sizeTier, textPrompt } = body;
+      const { mode, customerAssetId, aspectRatio, textPrompt } = body;
       const pose = mode === 'image' ? body.poseSources : '';
       const words = textPrompt?.trim();
-      const picture = JSON.stringify([mode, photoOf.get(customerAssetId), pose, aspectRatio, sizeTier, words]);
-      return { picture, isDrawn: mode === 'smart', taskId: page.taskOf(body.clientRequestId) };
+      const picture = JSON.stringify([mode, photoOf.get(customerAssetId), pose, aspectRatio, words]);
+      return { picture, isDrawn: mode !== 'image', taskId: page.taskOf(body.clientRequestId) };
     });
-  }
-
-  /** Gives what each of them makes again. */
-  function takePlaces(press: readonly Ordered[]): Map<Ordered, Ordered | undefined> {
-    const free = new Map<string, Ordered[][]>();
-    const earlier = press.map((one) => {
-      const known = places.get(one.picture) ?? [];
-      places.set(one.picture, known);
-      const hasFailed = (place: Ordered[]) => place.slice(-1).some((last) => !isMade(last));
-      const left = free.get(one.picture) ?? [...known].sort((a, b) => Number(hasFailed(b)) - Number(hasFailed(a)));
-      free.set(one.picture, left);
-      const place = left.shift() ?? known[known.push([]) - 1] ?? [];
-      // The last one counts: the seller has read of those before it.
-      const before = place.findLast(isMade);
-      place.push(one);
-      return [one, before] as const;
-    });
-    return new Map(earlier);
   }
 
   async function press() {
-    const isRead = !work.blockingMessage() && work.repeatWarning() !== '';
+    const { things, own } = work.pictures();
+    const read = countOwn(own, things, work.view.getState().mode !== 'image');
+    const isBarred = work.blockingMessage() !== '';
+    const had = paid().filter(isMade);
     const before = bodies.length;
     const run = work.submitPoseChange();
     // He turns to another page right away.
@@ -117,17 +103,17 @@ async function randomSeller(seed: number) {
     await save();
     const press = orderedSince(before);
     presses.push(press);
-    const earlierOf = takePlaces(press);
-    const now = press.filter(({ taskId }) => taskId);
-    const again = now.filter((one) => earlierOf.get(one));
-    const isOpen = (one: Ordered) => {
-      const earlier = earlierOf.get(one);
-      return earlier && (statusOf(earlier) === 'processing' || (!one.isDrawn && !isSaved(earlier)));
-    };
-    // Who has all of them and presses again wants new ones.
-    const isMeant = again.length === now.length || now.some(({ isDrawn }) => isDrawn);
-    if (!isRead && (again.some(isOpen) || (again.length > 0 && !isMeant))) return { now, again };
-    return undefined;
+    /** How much of these he had. */
+    const countHad = (ordered: readonly Ordered[]) =>
+      [...new Set(ordered.map(({ picture }) => picture))].reduce((sum, picture) => {
+        const isIt = (one: Ordered) => one.picture === picture;
+        const count = had.filter(isIt).length;
+        return sum + (press.some(({ isDrawn }) => isDrawn) ? count : Math.min(count, ordered.filter(isIt).length));
+      }, 0);
+    const least = countHad(press.filter(({ taskId }) => taskId));
+    const isWhole = press.length === things.length;
+    const isRight = read >= least && (losesReplies || !isWhole || read === countHad(press));
+    return isBarred || isRight ? undefined : { read, least, press, had };
   }
 
   const hands: Record<string, () => unknown> = {
@@ -157,8 +143,6 @@ async function randomSeller(seed: number) {
     async restart() {
       work.end();
       work = await page.open();
-      places.clear();
-      for (const press of presses) takePlaces(press);
       await later();
       if (random() < 0.8) hands.photo?.();
       await hands.poses?.();
@@ -181,8 +165,8 @@ async function randomSeller(seed: number) {
     done.push(hand);
     if (hand !== 'press') await hands[hand]?.();
     else {
-      const unread = await press();
-      if (unread) return { done, ...unread };
+      const fault = await press();
+      if (fault) return { done, ...fault };
     }
     if (hidden().length > 0) return { done, hidden: hidden() };
   }

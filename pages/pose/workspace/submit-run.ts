@@ -16,7 +16,6 @@ import type { PoseRequestInput } from '../requests/request-body.ts';
 import { runPoseSingle } from '../requests/single-runner.ts';
 import type { CurrentTask } from './current-task.ts';
 import type { FolderRuns } from './folder-runs.ts';
-import type { OrderedPoses } from './ordered-poses.ts';
 import type { PoseBase } from './pose-base.ts';
 import { canSubmit, requestInput } from './request-input.ts';
 import type { TaskRestore } from './restore-tasks.ts';
@@ -30,12 +29,11 @@ interface RunParts {
   restore: TaskRestore;
   folderRuns: FolderRuns;
   history: TaskHistory;
-  ordered: OrderedPoses;
 }
 
 /** Orders the pictures that the seller has set up. What is unsent ends when photo, settings or page change meanwhile. */
 export function createSubmission(base: PoseBase, parts: RunParts) {
-  const { items, current, restore, folderRuns, history, ordered } = parts;
+  const { items, current, restore, folderRuns, history } = parts;
   const { apiClient, view, pending, newId, isWanted, isShown } = base;
   let isRunning = false;
 
@@ -62,7 +60,6 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
     }
     // As they were at the press: the models may be read anew during the upload, and no longer have them.
     const settings = requestInput(view.getState());
-    const noteOrdered = ordered.press();
     const { outputDir } = base.page();
     const input: PoseRequestInput = { ...settings, customerAssetId: await uploadedPhoto(isCurrent) };
     if (hasMatchingUnknownRequest(pending.readAll(), input)) {
@@ -72,13 +69,11 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
     const sending = { api: apiClient, pending, newRequestId: newId, tags: { photoFile, outputDir } };
     const isRunCurrent = () => isShown() && isSameInput();
     if (mode === 'text' && input.count === 1) {
-      const id = newId();
       const onTask = (task: PoseTaskView) => {
         restore.followSingles();
         if (isSameInput()) current.show(task);
       };
-      const sendingOne = { ...sending, newRequestId: () => id, isCurrent: isRunCurrent, onTask };
-      noteOrdered([id]);
+      const sendingOne = { ...sending, isCurrent: isRunCurrent, onTask };
       await runPoseSingle(sendingOne, input, capabilities).catch((error: unknown) => {
         if (!hasMatchingUnknownRequest(pending.readAll(), input)) throw error;
         base.show(recovering, 'busy');
@@ -89,7 +84,6 @@ export function createSubmission(base: PoseBase, parts: RunParts) {
       const order = { ...input, count: poseSources?.length ?? input.count, ...(poseSources && { poseSources }) };
       const sendingAll = { ...sending, isCurrent: isRunCurrent, onProgress: showProgress };
       const outcomes = await runPoseBatch(sendingAll, order, capabilities);
-      noteOrdered(outcomes.map(({ clientRequestId }) => clientRequestId));
       const failed = outcomes.find(({ error, clientRequestId: id }) => error !== undefined && !pending.find(id));
       const unsent = outcomes.filter(({ error, mainTaskId }) => error === undefined && !mainTaskId);
       if (isWanted()) {
