@@ -157,6 +157,8 @@ test('pages with paid work that nobody else follows open behind the first one', 
   const newer = { generationRoute: 'v2', taskId: 'v2_1', status: '生成中' } as const;
   const lost = { generationSubmissionState: 'unknown', status: '等待恢复' } as const;
   const set = (id: string) => ({ id, generationBatchId: id, page: 'ecommerce_set_designer' });
+  const olderSet = (saved: string) =>
+    ({ selectedClientModel: 'image_gpt', status: '部分成功', details: { 自动保存: saved } }) as const;
   const left: Partial<StoredGenerationTask>[] = [
     newer,
     { ...newer, id: 'second' },
@@ -168,8 +170,8 @@ test('pages with paid work that nobody else follows open behind the first one', 
     { ...newer, page: 'hot_clone', details: { agentRunId: 'run' } },
     { ...newer, page: 'of a later version' },
     { page: 'product_package', taskId: 't1', status: '生成中' },
-    { ...set('made'), businessMode: 'crossBorder', selectedClientModel: 'image_gpt', status: '生成中' },
-    { ...set('half'), selectedClientModel: 'image_gpt', status: '部分成功' },
+    { ...set('half'), ...olderSet('失败'), businessMode: 'crossBorder' },
+    { ...set('half, and saved'), ...olderSet('成功') },
     { ...set('unsent, of the 3.5 model'), status: '等待继续生成' },
   ];
   const poses = (status: string) => JSON.stringify({ items: [{ status, body: { clientRequestId: 'a' } }] });

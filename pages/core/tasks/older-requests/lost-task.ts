@@ -60,9 +60,15 @@ export function isLeftBehind(task: StoredGenerationTask, now: number, isLeft: bo
   return isUnattended(task) && Boolean(task.taskId) && isTaskRunning(task) && hasNobody;
 }
 
-/** A set of an older model, which it names: others look after its images, but only its page sums them up. */
-const isOlderSet = ({ id, page, generationBatchId, selectedClientModel }: StoredGenerationTask) =>
-  pageFacts(page).sumsUpSets === true && generationBatchId === id && Boolean(selectedClientModel);
+/**
+ * A set of an older model, which it names: others look after its images, but only its page sums them up. Where some have
+ * failed, a detail says that others are still to be saved.
+ */
+function isUnsummedSet(task: StoredGenerationTask): boolean {
+  const { id, page, generationBatchId, selectedClientModel, details } = task;
+  const isOlderSet = pageFacts(page).sumsUpSets === true && generationBatchId === id && Boolean(selectedClientModel);
+  return isOlderSet && (isTaskRunning(task) || details?.自动保存 === '失败');
+}
 
 /**
  * It may have cost points, and nobody but its page finds out what has become of it, or tries again to save it. The Agent
@@ -70,6 +76,6 @@ const isOlderSet = ({ id, page, generationBatchId, selectedClientModel }: Stored
  */
 export function waitsForItsPage(task: StoredGenerationTask): boolean {
   const isOpen = isTaskRunning(task) || isUnsaved(task);
-  const isUnfollowed = mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
-  return isOpen && (isUnfollowed || isOlderSet(task));
+  const isUnfollowed = isOpen && mayHaveLeft(task) && !isUnattended(task) && !task.details?.agentRunId;
+  return isUnfollowed || isUnsummedSet(task);
 }
