@@ -33,7 +33,7 @@ beforeEach(() => {
 });
 
 test('each pack size has a request, a record and a name of its own', () => {
-  const requests = olderSkuRequests({ ...order, sizes: [1, 5], hasCustomSize: true, customSize: 2.5 });
+  const requests = olderSkuRequests({ ...order, sizes: [1, 5], hasCustomSize: true, customSize: 3 });
   const names = requests.map(({ task }) => [task.id.slice(-3), task.saveAs?.baseName]);
   expect(names).toEqual([1, 3, 5].map((size, index) => [`-0${index + 1}`, `domestic_sku_image_${size}件`]));
 });
@@ -45,6 +45,7 @@ test.each<[changes: Partial<SkuOrder>, refusal: string]>([
   // The pictures would be paid for and not saved.
   [{ outputDir: '' }, '请先选择保存目录'],
   [{ resolution: '2K' }, 'Ombrix3.0 SKU 仅支持 1K'],
+  [{ hasCustomSize: true, customSize: 24 }, 'SKU 自定义数量必须为 1–12 的整数'],
   [{ ...newer, hasCustomSize: true, customSize: 13 }, 'SKU 自定义数量必须为 1–12 的整数'],
   [{ ...newer, hasCustomSize: true, customSize: 2.5 }, 'SKU 自定义数量必须为 1–12 的整数'],
   [{ ...newer, resolution: '4K' }, '所选分辨率尚未开放'],
@@ -53,7 +54,7 @@ test.each<[changes: Partial<SkuOrder>, refusal: string]>([
   expect(() => refuseSkuOrder({ ...order, ...changes }, open)).toThrow(refusal);
 });
 
-test('what was typed is rounded for the older models, and right entries pass on both roads', () => {
-  expect(() => refuseSkuOrder({ ...order, hasCustomSize: true, customSize: 13 }, open)).not.toThrow();
+test('right entries pass on both roads, whatever was typed before the own size was switched off', () => {
+  expect(() => refuseSkuOrder({ ...order, customSize: 24 }, open)).not.toThrow();
   expect(() => refuseSkuOrder({ ...order, ...newer }, open)).not.toThrow();
 });

@@ -41,14 +41,14 @@ export function refuseSkuOrder(order: SkuOrder, capability: TierCapability): voi
   refuseUnless(order.product !== undefined, '请先上传商品图');
   refuseUnless(sizesOf(order).length > 0, '请至少选择一个 SKU 数量');
   refuseUnless(order.outputDir !== '', '请先选择保存目录');
+  refuseUnless(!order.hasCustomSize || isWholeNumber(order.customSize, 1, 12), 'SKU 自定义数量必须为 1–12 的整数');
   refuseUnless(order.model !== 'image_gpt' || order.resolution === skuDefaultResolution, 'Ombrix3.0 SKU 仅支持 1K');
   if (order.model === 'image_gpt_2_5') refuseNewerChoices(order, capability);
   else refuseOlderSkuChoices(order);
 }
 
 function refuseNewerChoices(form: SkuForm, capability: TierCapability): void {
-  const { model, resolution, aspectRatio: ratio, hasCustomSize, customSize } = form;
-  refuseUnless(!hasCustomSize || isWholeNumber(customSize, 1, 12), 'SKU 自定义数量必须为 1–12 的整数');
+  const { model, resolution, aspectRatio: ratio } = form;
   const tier = tierOption(capability, resolution);
   refuseUnless(tier?.disabled === false, tier?.disabledReason || '所选分辨率尚未开放');
   const check = validateImageModelSelection(model, { ratio, resolution });
