@@ -86,6 +86,22 @@ test('numbers are typed freely, and their limits apply when the field is left', 
   await expect.element(speed).toHaveValue('1');
 });
 
+test('a voice at another speed than was typed is ordered only by the next press', async () => {
+  const submitDigitalHumanTtsTask = vi.fn(async (_order: object) => ({ task_id: 'dhtts_1' }));
+  show({ submitDigitalHumanTtsTask });
+  await page.getByLabelText('文案内容').fill('你好');
+  await page.getByRole('tab', { name: '配音' }).click();
+  await page.getByText('配音设置').click();
+  const [speed, button] = [page.getByLabelText('语速'), page.getByRole('button', { name: '生成音频' })];
+  await speed.fill('7');
+  await button.click();
+  await expect.element(speed).toHaveValue('2');
+  pressElsewhere();
+  await speed.fill('1.5');
+  await button.click();
+  await expect.poll(() => submitDigitalHumanTtsTask.mock.calls).toMatchObject([[{ speed: 1.5 }]]);
+});
+
 test('whoever has a text rewritten reads for which platform and how long', async () => {
   const rewriteDigitalHumanScript = vi.fn(async (_order: object) => ({ script: '新文案' }));
   show({ rewriteDigitalHumanScript });

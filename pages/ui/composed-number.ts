@@ -17,6 +17,12 @@ const isPressed = () => document.querySelector(':active') !== null;
 const digits = '[\\d０-９零〇一二三四五六七八九]*';
 const numberText = new RegExp(`^[-+]?${digits}[.．]?${digits}$`);
 
+const hanDigits = '零一二三四五六七八九〇';
+
+/** 8.0, ８ and 八 are all 8, and an emptied field counts as 0. NaN where a field would read only a part, as of 1,5. */
+export const numberOf = (text: string): number =>
+  Number(text.normalize('NFKC').replace(/\p{Script=Han}/gu, (digit) => String(hanDigits.indexOf(digit) % 10)));
+
 /** Leaves everything as it is where that would be no number. */
 function typeNumber({ value, selectionStart, selectionEnd }: HTMLInputElement, written: string) {
   const text = withDecimalPoint(written);

@@ -2,7 +2,7 @@ import type {} from '@vitest/browser-playwright';
 import { type ReactNode, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
-import { NumberField, Options, onEnter, Segmented, Select, TextField } from './index.ts';
+import { Button, NumberField, Options, onEnter, Segmented, Select, TextField } from './index.ts';
 import { box, render } from './render.fixture.ts';
 
 /** An input method: letters that stand there until a word is chosen, or taken back with ''. */
@@ -150,6 +150,37 @@ test.each<[what: string, type: () => Promise<unknown>, number: number]>([
   await page.getByText(/^共/).click();
   await expect.element(page.getByText(`共 ${number} 秒`)).toBeVisible();
   await expect.element(field).toHaveValue(String(number));
+});
+
+test.each<[what: string, before: number, type: () => Promise<unknown>, isSame: boolean]>([
+  ['30', 5, () => keyboard('30'), false],
+  ['1,5', 5, () => keyboard('1,5'), false],
+  ['nothing', 5, () => keyboard('{Backspace}'), false],
+  ['nothing in place of 0', 0, () => keyboard('{Backspace}'), true],
+  ['letters that are left standing', 5, () => compose('s', 'sa'), false],
+  ['8.0', 5, () => keyboard('8.0'), true],
+  ['８', 5, () => choose('８'), true],
+  ['八', 5, () => compose('b', 'ba').then(() => choose('八')), true],
+])('a press orders no other number than was typed: %s', async (_what, before, type, isSame) => {
+  const order = vi.fn();
+  render(
+    <Form start={before}>
+      {(seconds, setSeconds) => (
+        <>
+          <NumberField label="时长" min={0} max={15} value={seconds} onChange={setSeconds} />
+          <Button kind="spend" onClick={order}>
+            立即生成视频
+          </Button>
+        </>
+      )}
+    </Form>,
+  );
+  await userEvent.tripleClick(page.getByLabelText('时长'));
+  await type();
+  await page.getByRole('button').click();
+  expect(order).toHaveBeenCalledTimes(isSame ? 1 : 0);
+  await keyboard('{Enter}');
+  expect(order).toHaveBeenCalledTimes(isSame ? 2 : 1);
 });
 
 test.each([

@@ -64,6 +64,18 @@ test.each([
   await expect.element(updated).not.toBeInTheDocument();
 });
 
+test('a film of another length than was typed is ordered only by the next press', async () => {
+  const { ordered } = await openPage({ field_schema: { ...schema, duration: { enum: [4, 5, 6] } } });
+  const seconds = page.getByLabelText('时长');
+  await seconds.fill('30');
+  await button.click();
+  await expect.element(seconds).toHaveValue('6');
+  pressElsewhere();
+  await page.getByLabelText('提示词').fill('杯子立稳');
+  await button.click();
+  await expect.poll(() => ordered).toEqual([expect.objectContaining({ duration: 6, prompt: '杯子立稳' })]);
+});
+
 test('where the service quotes the film itself, another quote is ordered only by the next press', async () => {
   const { offer, ordered } = await openPage({ quoted: true });
   await expect.element(page.getByText('服务端预估 4 点')).toBeVisible();

@@ -47,8 +47,13 @@ test('only a script with settings is handed over, and then the desk closes', asy
   await apply.click();
   await expect.element(page.getByText('请先选择一个脚本')).toBeVisible();
 
+  const write = page.getByRole('button', { name: '生成脚本' });
   await page.getByLabelText('时长').fill('5.5');
-  await page.getByRole('button', { name: '生成脚本' }).click();
+  await write.click();
+  await expect.element(page.getByLabelText('时长')).toHaveValue('6');
+  expect(generateVideoScript).not.toHaveBeenCalled();
+  pressElsewhere();
+  await write.click();
   await expect.element(page.getByRole('radio', { name: '无参数' })).toBeChecked();
   const wish = {
     business_mode: 'cross',

@@ -49,7 +49,7 @@ test.each([
   await expect.element(page.getByText(/帧.秒/).first()).toHaveTextContent(new RegExp(`^${summary}$`));
 });
 
-test('at another price than the one that shows, no film is ordered and the page closes until the price is back', async () => {
+test('no film is ordered at another price than shows, or another frame rate than was typed', async () => {
   const session = { access_token: 't', actor_user_id: 7 };
   beginAccountScope(session);
   let offer: Fields = motionCapability;
@@ -95,7 +95,12 @@ test('at another price than the one that shows, no film is ordered and the page 
   await expect.element(button).toBeEnabled();
   await expect.element(closed).not.toBeInTheDocument();
   options = () => Promise.reject(new Error('no connection'));
-  pressElsewhere();
+  await page.getByText('高级设置').click();
+  await page.getByLabelText('帧率').fill('60');
   await button.click();
-  await expect.poll(() => ordered).toHaveLength(1);
+  await expect.element(page.getByLabelText('帧率')).toHaveValue('30');
+  pressElsewhere();
+  await page.getByLabelText('姿势强度').fill('2');
+  await button.click();
+  await expect.poll(() => ordered).toMatchObject([{ params: { frame_rate: 30, pose_strength: 2 } }]);
 });
