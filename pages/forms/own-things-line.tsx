@@ -3,11 +3,13 @@ import { countOwn, type OwnThings } from '../core/tasks/store/own-things.ts';
 import { ownThings, watchGenerationTasks } from '../core/tasks/store/task-store.ts';
 import { Message } from '../ui/index.ts';
 
-type OwnThingsLineProps = {
+export type OwnThingsLineProps = {
   /** What the next press orders (`thingKey`), each as often as it makes it. */
   things: readonly string[];
   /** Of a page that has a list of its own. */
   own?: OwnThings;
+  /** What another line on the page speaks of: the same isn't said twice. */
+  said?: readonly string[];
 } & (
   | { unit: '张' | '项' | '条' | '个商品'; drawn?: undefined }
   /** The service draws anew from the same words. */
@@ -15,11 +17,11 @@ type OwnThingsLineProps = {
 );
 
 /** Right above the main button: how much of what the next press makes the seller has already. It bars nothing. */
-export function OwnThingsLine({ things, own, unit, drawn }: OwnThingsLineProps) {
+export function OwnThingsLine({ things, own, said = [], unit, drawn }: OwnThingsLineProps) {
   const listed = useSyncExternalStore(watchGenerationTasks, ownThings);
-  const count = countOwn(own ?? listed, things, drawn !== undefined);
+  const [count = 0, countSaid] = [things, said].map((some) => countOwn(own ?? listed, some, drawn !== undefined));
   const text = drawn
     ? `同样要求的${drawn}已有 ${count} ${drawn === '图片' ? '张' : '条'}（含处理中、未保存），新${drawn}另外扣点`
     : `其中 ${count} ${unit}已有（含处理中、未保存），再次生成会重新扣点`;
-  return <Message bare>{count > 0 && text}</Message>;
+  return <Message bare>{count > 0 && count !== countSaid && text}</Message>;
 }

@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import { gpt25FixedPoints } from '../core/contracts/generation-v2/quote.ts';
 import { isUnsent, type PendingImageRequest } from '../core/tasks/image-requests/pending-request.ts';
 import { formatExactPoints } from '../core/tasks/points.ts';
-import { someMadeText } from '../core/tasks/repeated-order.ts';
 import { isUnsaved } from '../core/tasks/store/task-records.ts';
 import { Button, classes, Message, Points } from '../ui/index.ts';
+import { OwnThingsLine, type OwnThingsLineProps } from './own-things-line.tsx';
 import s from './pending-requests.module.css';
 
 type PendingRequestsProps = {
@@ -17,9 +17,7 @@ type PendingRequestsProps = {
   /** What else can be done about them. */
   actions?: ReactNode;
   /** Unsent pictures that the main button leaves: their form no longer shows. */
-  ofOtherForms?: { count: number; isPaidElsewhere: boolean; onSend: () => void };
-  /** What stands above the main button: the same isn't said twice. */
-  warning?: string;
+  ofOtherForms?: { count: number; own: OwnThingsLineProps; onSend: () => void };
   onCancel: () => void;
 };
 
@@ -33,7 +31,6 @@ export function PendingRequests({
   underWay = (count) => `${count} 个任务处理中`,
   actions,
   ofOtherForms,
-  warning,
   onCancel,
 }: PendingRequestsProps) {
   const left = busy ? [] : requests.filter(isUnsent);
@@ -77,9 +74,7 @@ export function PendingRequests({
       >
         {left.length > 0 && `${left.length} 个任务未提交、未扣点`}
       </Message>
-      <Message bare tone="warning">
-        {goOn && ofOtherForms?.isPaidElsewhere && warning !== someMadeText && someMadeText}
-      </Message>
+      {goOn && <OwnThingsLine {...ofOtherForms.own} />}
     </>
   );
 }

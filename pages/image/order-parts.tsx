@@ -1,8 +1,9 @@
 import { publicText } from '../core/api/error-texts/customer-message.ts';
 import { publicTaskCode } from '../core/tasks/public-texts.ts';
 import { OutputFolderRow } from '../forms/fields/output-folder-row.tsx';
+import { OwnThingsLine } from '../forms/own-things-line.tsx';
 import { PendingRequests } from '../forms/pending-requests.tsx';
-import { Badge, Button, Message, WorkMessage } from '../ui/index.ts';
+import { Badge, Button, WorkMessage } from '../ui/index.ts';
 import type { ImageOrders } from './use-image-orders.ts';
 
 /** Beside the title: whether something is under way, else which task the page speaks of. */
@@ -35,14 +36,10 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         requests={workflow.pending}
         busy={workflow.busy}
         ofOtherForms={orders.ofOtherForms}
-        warning={orders.warning}
         onCancel={() => void workflow.cancelPending()}
       />
       <WorkMessage message={publicText(news)} hasFailed={said.hasFailed} />
       <WorkMessage message={publicText(sentText)} hasFailed={false} />
-      <Message bare tone="warning">
-        {orders.warning}
-      </Message>
       <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.chooseFolder}>
         {orders.shown.canSaveAgain && (
           <Button size="xs" disabled={workflow.busy} onClick={() => void workflow.saveSelected()}>
@@ -50,6 +47,7 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
           </Button>
         )}
       </OutputFolderRow>
+      <OwnThingsLine {...orders.own} />
     </>
   );
 }

@@ -59,7 +59,7 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
   const base = { apiClient, session, businessMode: 'domestic' } as const;
   const things = Array.from({ length: pictures }, (_, index) => `photo-${index + 1}`);
   const posters = { ...poster, capabilityWorkflowId: 'poster', task: '任务' };
-  const orders = useImageOrders(base, posters, {}, { things, wishes: '' });
+  const orders = useImageOrders(base, posters, {}, { things });
   const order = () => {
     const requests = Array.from({ length: pictures }, (_, index) => {
       const id = `order-${uploads.length + index + 1}`;
@@ -80,7 +80,6 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
         继续生成
       </button>
       <p role="status">{orders.said.message}</p>
-      <p role="note">{orders.warning}</p>
     </>
   );
 }
@@ -267,26 +266,6 @@ test.each([
   await expect.element(message).toHaveTextContent('白底图已自动保存到输出目录');
 });
 
-test('before finished pictures are paid for once more with those that failed, the page says so', async () => {
-  // Something of another form waits to be sent.
-  pageLedger.mergeImageRecoveryRecords('domestic', posterRequests(1, folder), currentAccountScope(), poster);
-  pictures = 2;
-  isDrawn = true;
-  submit = ({ id }) => {
-    if (id === 'order-2') throw new ApiRequestError(402, {}, '点数不足');
-    return { task_id: id };
-  };
-  const button = show();
-  await button.click();
-  await expect.poll(() => uploads.length).toBe(2);
-  for (const go of uploads) go();
-  const warning = page.getByRole('note');
-  await expect.element(warning).toHaveTextContent('再次生成会重做并重新扣点，请只保留失败的商品和内容');
-  pictures = 1;
-  await button.click();
-  await expect.element(warning).toBeEmptyDOMElement();
-});
-
 test('what was left unsent is saved where the page saves by then', async () => {
   const left = posterRequests(1, folder);
   pageLedger.mergeImageRecoveryRecords('domestic', left, currentAccountScope(), poster);
@@ -348,7 +327,7 @@ test('what was said of a photo goes with the next change of the form', async () 
 function DockPage() {
   const base = { apiClient: newer.api as unknown as ApiClient, session, businessMode: 'domestic' } as const;
   const posters = { ...poster, capabilityWorkflowId: 'poster', task: '任务' };
-  const shown = { things: ['photo'], wishes: '', newer: { draftKey: 'draft', tier: '1K' } };
+  const shown = { things: ['photo'], newer: { draftKey: 'draft', tier: '1K' } };
   const orders = useImageOrders(base, posters, {}, shown);
   return (
     <>

@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import type { PageId } from '../core/base/page-id.ts';
+import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { sentDraftText, tasksOfDraft } from '../core/tasks/draft-keys.ts';
 import { mayHaveLeft, type PendingImageRequest, unsentOfDraft } from '../core/tasks/image-requests/pending-request.ts';
-import type { ShownOrder } from '../core/tasks/last-orders.ts';
 import type { OlderTask } from '../core/tasks/older-requests/older-task.ts';
 import {
   type Ends,
@@ -14,10 +14,10 @@ import {
   runOlderTasks,
   type Together,
 } from '../core/tasks/older-requests/older-tasks.ts';
-import { isLostForLong, repeatWarning, someMadeText } from '../core/tasks/repeated-order.ts';
+import { isLostForLong } from '../core/tasks/repeated-order.ts';
+import { thingsOfPress } from '../core/tasks/store/own-things.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
-import { useLastingOrders } from '../forms/use-last-orders.ts';
 import { useNotice } from '../forms/use-notice.ts';
 import { useToolOutputDir } from '../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../forms/workspace-page.ts';
@@ -33,7 +33,9 @@ type OrderPage = {
   task: string;
 };
 
-interface FormOrder extends ShownOrder {
+interface FormOrder {
+  /** One for each request, in their order (`thingKey`). */
+  things: readonly string[];
   /** Of a form of the 3.5 model: what its requests carry, and the size that it asks for. */
   newer?: { draftKey: string; tier: string } | false;
 }
@@ -48,14 +50,13 @@ export function useImageOrders(
   { apiClient, session, businessMode }: Pick<WorkspacePageProps, 'apiClient' | 'session' | 'businessMode'>,
   { page, workspace, capabilityWorkflowId, task }: OrderPage,
   form: Readonly<Record<string, unknown>>,
-  { newer, ...order }: FormOrder,
+  { things, newer }: FormOrder,
 ) {
   const [outputDir, chooseOutputDir] = useToolOutputDir(page, { apiClient, businessMode });
   const notice = useNotice({ ...form, outputDir });
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
   const [openPresses, setOpenPresses] = useState(0);
-  const lastOrders = useLastingOrders(`${page}:${businessMode}`);
   /** What the page speaks of. Pictures of the 3.5 model can be saved once more. */
   const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);
@@ -67,12 +68,11 @@ export function useImageOrders(
       setShown({ taskId, canSaveAgain: generationRoute === 'v2' && images.length > 0 }),
   });
 
-  /** A page has one request for each thing, in their order. */
-  const note = (ids: readonly string[]) =>
-    lastOrders.note(
-      ids.map((id, place) => ({ thing: order.things[place] ?? '', id })),
-      order.wishes,
-    );
+  /** As they were at the press: the seller may type on while it uploads. */
+  const withThing = <Task extends StoredGenerationTask>(task: Task, place: number): Task => ({
+    ...task,
+    details: { ...task.details, orderedThing: things[place] ?? '' },
+  });
 
   /** What was said before is over, of either road. */
   function beginPress() {
@@ -103,13 +103,13 @@ export function useImageOrders(
       };
       tell(endText(words, ends, taskId), ends.failed > 0, { tasks, next });
     };
-    note(requests.map(({ task }) => task.id));
+    const ordered = requests.map((request, place) => ({ ...request, task: withThing(request.task, place) }));
     setShown({ taskId: '', canSaveAgain: false });
     setSubmitting(true);
     setOpenPresses((count) => count + 1);
     tell(words.starting);
     try {
-      const outcomes = await runOlderTasks(apiClient, requests, { ...together, onCount });
+      const outcomes = await runOlderTasks(apiClient, ordered, { ...together, onCount });
       const ends = endsOf(outcomes);
       if (!ends) return;
       const [taskId = ''] = outcomes.flatMap((end) => end.submitted?.taskId || []);
@@ -128,9 +128,7 @@ export function useImageOrders(
     // Many photos take minutes, of which the workflow knows nothing.
     const upload = async () => {
       const takeBack = tell('正在上传素材');
-      const requests = await build().finally(takeBack);
-      note(requests.map(({ id }) => id));
-      return requests;
+      return (await build().finally(takeBack)).map(withThing);
     };
     await workflow.beginQuote(upload, { draftKey });
   }
@@ -161,17 +159,9 @@ export function useImageOrders(
   const isFirst = workflow.hasFailed === notice.hasFailed ? workflow.place > notice.place : workflow.hasFailed;
   // Whoever has just pressed reads of that.
   const hasNews = workflow.message !== '' && !isBusy && openPresses === 0 && isFirst;
-  const standing = lastOrders.standing(order);
   const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, lostIds: [] };
   const button = newer ? newerButton(newer) : olderButton;
-
-  /** What the next press would order anew. */
-  function warning(): string {
-    if (isBusy) return '';
-    if (button.isUnfinished) return lastOrders.isPaidElsewhere(button.rest) ? someMadeText : '';
-    // Also while the others lock the button: what has failed can be ordered alone.
-    return !button.sentText || standing.failed > 0 ? repeatWarning(standing) : '';
-  }
+  const own = { things: thingsOfPress(button.rest, things), unit: '张' } as const;
 
   return {
     workflow,
@@ -183,11 +173,11 @@ export function useImageOrders(
     /** What the page says. */
     said: notice.message && !hasNews ? notice : workflow,
     button,
-    ofOtherForms: leftOfOtherForms(workflow.pending, newer ? newer.draftKey : undefined, lastOrders, (ids) => {
+    ofOtherForms: leftOfOtherForms(workflow.pending, newer ? newer.draftKey : undefined, own, (ids) => {
       notice.press();
       return workflow.recoverPending(ids);
     }),
-    warning: warning(),
+    own,
     refuse: (reason: string) => void beginPress()(reason, true),
     sendOlder,
     sendNewer,

@@ -79,7 +79,3 @@ export function requirementsOf(prompt: string, { keepPose, keepMood }: CloneChoi
   ];
   return lines.filter(Boolean).join('\n');
 }
-
-/** With others the seller wants new pictures. */
-export const wishesOf = (prompt: string, choices: CloneChoices): string =>
-  JSON.stringify([choices.model, choices.ratio, shownTier(choices), requirementsOf(prompt, choices)]);

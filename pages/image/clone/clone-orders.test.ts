@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
-import { firstChoices, materialsOf, requirementsOf, roleForIndex, wishesOf, withModel } from './clone-choices.ts';
+import { firstChoices, materialsOf, requirementsOf, roleForIndex, withModel } from './clone-choices.ts';
 import { newerCloneRequest, olderCloneRequest } from './clone-requests.ts';
 
 const imageOf = (name: string, role: string): ComposerImage => ({
@@ -37,14 +37,6 @@ test('the boxes say the same to both models', () => {
   const choices = { ...firstChoices, keepPose: false };
   expect(requirementsOf('  ', choices)).toBe('姿势不作强制保留。\n优先保留参考图风格氛围。');
   expect(requirementsOf(' 暖光 ', choices)).toMatch(/^暖光\n/);
-});
-
-test.each([
-  ['image_gpt', true],
-  ['image_gpt_2_5', false],
-])('with %s and another tier the pictures are the same: %s', (model, isSame) => {
-  const wishes = ['1K', '4K'].map((tier) => wishesOf('暖光', { ...firstChoices, model, tier }));
-  expect(wishes[0] === wishes[1]).toBe(isSame);
 });
 
 test('a ratio that the older model lacks goes with the newer one', () => {

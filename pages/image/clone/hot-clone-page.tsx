@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
@@ -21,7 +22,6 @@ import {
   shownTier,
   tierOptions,
   usedReferences,
-  wishesOf,
   withModel,
 } from './clone-choices.ts';
 import { newerCloneRequests, olderCloneOrder, page } from './clone-orders.ts';
@@ -52,10 +52,12 @@ export function HotClonePage(props: HotClonePageProps) {
   const pictures = [fileSignature(product), references.map(fileSignature)];
   const values = [page, businessMode, ...pictures, mode, ratio, tier, keepPose, keepMood, prompt.trim()];
   const draftKey = draftSignature(values, others);
-  const things = used.map((reference) => JSON.stringify([product, reference].map(fileSignature)));
-  const wishes = wishesOf(prompt, choices);
+  const requirements = requirementsOf(prompt, choices);
+  const thingOf = (reference: File) =>
+    thingKey(page, businessMode, [product, reference].map(fileSignature), requirements, ratio);
   const form = { choices, prompt, images };
-  const orders = useImageOrders(props, clones, form, { things, wishes, newer: isNewer && { draftKey, tier } });
+  const order = { things: used.map(thingOf), newer: isNewer && { draftKey, tier } };
+  const orders = useImageOrders(props, clones, form, order);
   const { changing, outputDir, button } = orders;
   const { capability } = orders.workflow;
   const change = changing((changes: Partial<CloneChoices>) => setChoices({ ...choices, ...changes }));
@@ -63,7 +65,6 @@ export function HotClonePage(props: HotClonePageProps) {
   async function submit() {
     if (references.length === 0) return orders.refuse('请先上传想参考的爆款图片');
     if (!product) return orders.refuse('请先上传你自己的商品或服装图片');
-    const requirements = requirementsOf(prompt, choices);
     const wishes = { title, product, references: used, ratio, tier, requirements };
     const order = { apiClient, session, businessMode, outputDir, ...wishes };
     if (isNewer) return orders.sendNewer(() => newerCloneRequests(order, draftKey), draftKey);

@@ -1,12 +1,13 @@
 import { type ComponentProps, useState } from 'react';
-import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { mostOrderedPictures } from '../../core/tasks/saving/reply-images.ts';
+import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { PriceText } from '../../forms/price-text.tsx';
 import { useNotice } from '../../forms/use-notice.ts';
@@ -29,9 +30,9 @@ import {
   tierOptions,
 } from './model-choices.ts';
 import { formSignature, leftOfForm } from './newer-run.ts';
-import { warningBefore } from './order-again.ts';
 import { isBusy } from './page-work.ts';
 import { type PageWorkView, pageId } from './page-work-base.ts';
+import { thingOf } from './task-records.ts';
 import { usePageWork } from './use-page-work.ts';
 
 const format = 'JPEG';
@@ -75,9 +76,8 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
   const draftKey = formSignature(contents);
   const busy = isBusy(view);
   const left = busy ? [] : leftOfForm(pending, draftKey);
-  useStore(work.lastOrders.known);
-  const warning = busy ? '' : warningBefore(work.lastOrders, contents, left);
-  const unsentCount = left.filter(isUnsent).length;
+  const unsent = left.filter(isUnsent);
+  const own = { things: thingsOfPress(unsent, [thingOf(contents, businessMode)]), drawn: '图片' } as const;
 
   return (
     <WorkPage
@@ -105,7 +105,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           countOptions={imageCountChoices}
           onCountChange={changing(setCount)}
           showEstimatedPoints={false}
-          submitLabel={unsentCount > 0 ? '继续生成' : '立即生成图片'}
+          submitLabel={unsent.length > 0 ? '继续生成' : '立即生成图片'}
           disabled={!session?.access_token}
           loading={busy}
           submitDisabled={error !== '' || (!isOpen(choice, capability) && left.length === 0)}
@@ -117,21 +117,18 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
             <>
               <Progress
                 view={view}
-                ofOtherForms={leftOfOtherForms(pending, draftKey, work.lastOrders, work.sendUnsent)}
-                warning={warning}
+                ofOtherForms={leftOfOtherForms(pending, draftKey, own, work.sendUnsent)}
                 onCancel={work.cancelUnsubmittedRequests}
               />
-              <Message bare tone="warning">
-                {warning}
-              </Message>
               <OutputFolderRow folder={outputDir} chooseLabel="选择图片保存位置" onChoose={chooseOutputDir}>
                 <SaveButton view={view} onSave={work.saveCurrent} />
               </OutputFolderRow>
+              <OwnThingsLine {...own} />
             </>
           }
           footerSlot={
             <p className="hint">
-              <PriceText>{priceNote(choice, unsentCount || count)}</PriceText>
+              <PriceText>{priceNote(choice, unsent.length || count)}</PriceText>
             </p>
           }
           onSubmit={(form, pictures) => void work.submitImageRequest({ form, images: pictures })}
@@ -186,7 +183,7 @@ function TierNotes({ tier, capability, left }: TierNotesProps) {
   );
 }
 
-type ProgressProps = Pick<ComponentProps<typeof PendingRequests>, 'ofOtherForms' | 'warning' | 'onCancel'> & {
+type ProgressProps = Pick<ComponentProps<typeof PendingRequests>, 'ofOtherForms' | 'onCancel'> & {
   view: PageWorkView;
 };
 

@@ -11,7 +11,6 @@ import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-co
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
 import { openOrderText } from '../../core/tasks/repeated-order.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
-import { noteOrder } from './order-again.ts';
 import type { PageWorkBase } from './page-work-base.ts';
 import { type FormContents, filesOf, pendingRequests, type Submission, startText } from './task-records.ts';
 
@@ -123,7 +122,6 @@ export function createNewerRun(work: PageWorkBase) {
     const id = makeClientRequestId(`${businessMode}-multi-image-gpt25`, work.session());
     const requests = pendingRequests(work, submission, uploaded, { id, draftKey, outputDir });
     sentIds = requests.map((request) => request.id);
-    noteOrder(work.lastOrders, submission, sentIds);
     firstId = sentIds[0] ?? '';
     if (work.isWanted()) takeBackPrice = work.show('按每张 1.50 点提交生成；实际扣点以服务端回执为准');
     return requests;

@@ -13,7 +13,6 @@ import { runOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import type { TaskWords } from '../../core/tasks/older-requests/older-task-steps.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
-import { noteOrder } from './order-again.ts';
 import type { PageWorkBase } from './page-work-base.ts';
 import type { ResultCards } from './result-cards.ts';
 import { filesOf, requestInput, type Submission, sendingText, startText, submissionRecord } from './task-records.ts';
@@ -30,7 +29,6 @@ export function createOlderRun(work: PageWorkBase, { saveReply: finish }: Result
     const id = makeClientRequestId(`${businessMode}-multi-image`, work.session());
     const task = submissionRecord(work, submission, id);
     tasks.upsertGenerationTask(task);
-    noteOrder(work.lastOrders, submission, [id]);
     work.select(task);
     work.show(startText(filesOf(submission.images)));
     const upload = () => uploadedInput(submission, id);

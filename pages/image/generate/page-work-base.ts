@@ -9,7 +9,6 @@ import {
   initialWorkflowView,
   type WorkflowParts,
 } from '../../core/tasks/image-requests/workflow-run.ts';
-import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -85,7 +84,6 @@ export function createPageWorkBase({ account, apiClient, businessMode, parts, pa
     businessMode,
     view,
     notice,
-    lastOrders: createLastingOrders(`${pageId}:${businessMode}`, tasks),
     isWanted,
     show: notice.tell,
     storedTask,

@@ -10,14 +10,14 @@ import {
   sellerWhoChooses,
   takeAllTurns,
 } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
 import { leftOfOtherForms } from '../left-of-other-forms.ts';
 import { imagePage, submission } from './image-page.fixture.ts';
-import { formSignature, leftOfForm } from './newer-run.ts';
-import { warningBefore } from './order-again.ts';
+import { formSignature } from './newer-run.ts';
+import { thingOf } from './task-records.ts';
 
 const manyAddresses = Array.from({ length: 117 }, (_, index) => `https://media.example/${index}.png`);
 
@@ -25,6 +25,10 @@ const fields =
   (...names: string[]) =>
   (task: object) =>
     names.map((name) => (task as Record<string, unknown>)[name]);
+
+/** How many pictures he has of what a press would make. */
+const countHad = ({ store }: ReturnType<typeof imagePage>, ordered: ReturnType<typeof submission>) =>
+  countOwn(store.ownThings(), [thingOf(ordered, 'domestic')], true);
 
 test('several images of one request become one task each, and the page goes on with the first', async () => {
   const page = imagePage();
@@ -290,23 +294,17 @@ test.each([
   ['image_ombrix2_5', ''],
   ['image_ombrix2_5', fullDisk],
   ['image_ombrix3_1', ''],
-])(
-  'of four images of %s two come (%s): to order the other two makes nothing again, also once the cards are closed',
-  async (model, reason) => {
-    const page = imagePage();
-    const work = page.open();
-    page.answers.save = () => reason;
-    page.answers.queryOlder = (task_id) => ({ task_id, status: 'completed', result_urls: threeImages.slice(1) });
-    const shown = (count: number) =>
-      submission(model, { count, resolution: model === 'image_ombrix2_5' ? '2K' : '1K' });
-    const warnings = () => [2, 3].map((count) => warningBefore(work.lastOrders, shown(count)));
-    await work.submitImageRequest(shown(4));
-    const expected = ['', '再次生成会重做并重新扣点，只补失败的图片请减少张数'];
-    expect(warnings()).toEqual(expected);
-    for (const { id } of page.tasks()) page.remove(id);
-    expect(warnings()).toEqual(expected);
-  },
-);
+])('of four images of %s two come (%s), and count as two, also once the cards are closed', async (model, reason) => {
+  const page = imagePage();
+  const work = page.open();
+  page.answers.save = () => reason;
+  page.answers.queryOlder = (task_id) => ({ task_id, status: 'completed', result_urls: threeImages.slice(1) });
+  const ordered = submission(model, { count: 4, resolution: model === 'image_ombrix2_5' ? '2K' : '1K' });
+  await work.submitImageRequest(ordered);
+  const before = countHad(page, ordered);
+  for (const { id } of page.tasks()) page.remove(id);
+  expect([before, countHad(page, ordered)]).toEqual([2, 2]);
+});
 
 test('three of four images that come while their folder is gone say that one is missing once they are saved', async () => {
   const page = imagePage();
@@ -322,7 +320,7 @@ test('three of four images that come while their folder is gone say that one is 
   expect(page.tasks().map(fields('status', 'message'))).toEqual(Array(3).fill(said));
   // The program may have been fetching them by itself.
   expect(page.saved.slice(-3)).toMatchObject(Array(3).fill({ onlyOnce: true, stamp: expect.anything() }));
-  expect(warningBefore(work.lastOrders, ordered)).toBe('再次生成会重做并重新扣点，只补失败的图片请减少张数');
+  expect(countHad(page, ordered)).toBe(3);
 });
 
 test('what is said of an image that could not be fetched ends once the program has fetched it', async () => {
@@ -392,19 +390,16 @@ test('several images of Ombrix3.0 are requests of their own, stored before the f
   ]);
 });
 
-test('what a press makes again is said until only the missing picture is ordered, or something else', async () => {
+test('pictures of the same photos, words and ratio are there for each model, and for no other wishes', async () => {
   const page = imagePage();
-  const work = page.open();
   page.answers.submitOlder = ({ client_request_id: id }) => {
     if (String(id).endsWith('-2')) throw new ApiRequestError(402, {}, '余额不足');
     return { task_id: `old_${id}` };
   };
-  await work.submitImageRequest(submission('image_gpt', { count: 3 }, ['cup.png']));
-  const says = (changes: object, photo = 'cup.png') =>
-    warningBefore(work.lastOrders, submission('image_gpt', changes, [photo]));
-  const warning = '再次生成会重做并重新扣点，只补失败的图片请减少张数';
-  expect([says({ count: 3 }), says({ count: 3, prompt: '夜色' })]).toEqual([warning, warning]);
-  expect([says({ count: 1 }), says({ count: 3 }, 'bag.png')]).toEqual(['', '']);
+  await page.open().submitImageRequest(submission('image_gpt', { count: 3 }, ['cup.png']));
+  const had = (changes: object, photo = 'cup.png') => countHad(page, submission('image_gpt', changes, [photo]));
+  expect([had({ count: 1 }), had({ model: 'image_gpt_2_5', resolution: '4K' })]).toEqual([2, 2]);
+  expect([had({ prompt: '夜色' }), had({ ratio: '3:4' }), had({}, 'bag.png')]).toEqual([0, 0, 0]);
 });
 
 test.each(['image_nanoBanana2', 'image_gpt'])(
@@ -704,38 +699,7 @@ test.each(['a new price', 'a full store', 'a break of the line'])(
   },
 );
 
-test.each([
-  ['kept back', 'a break of the line', ['', '其中已生成的会重做并重新扣点']],
-  // That one is barred, and says how to have the failed one alone.
-  ['lost beside a failure', '', Array(2).fill('再次生成会重做并重新扣点，只补失败的图片请减少张数')],
-])(
-  'Ombrix3.5: one of two images is %s, and the seller reads what the next press makes again',
-  async (_, what, said) => {
-    const page = imagePage();
-    const work = page.open();
-    const { submit } = page.answers;
-    page.answers.submit = (id) => {
-      if (id.endsWith('-2')) throw keptBack[what] ?? transportError('network_error');
-      return submit(id);
-    };
-    page.answers.lookup = (id) => lookupAnswer(id, 'not_found');
-    page.answers.query = (id) => taskReply(id, what ? 'completed' : 'failed');
-    const ordered = submission('image_gpt_2_5', { count: 2 });
-    const warning = () => {
-      const { pending } = work.view.getState().workflow;
-      return warningBefore(work.lastOrders, ordered, leftOfForm(pending, formSignature(ordered)));
-    };
-    await work.submitImageRequest(ordered);
-    await page.pass(3_000);
-    const before = warning();
-    await work.submitImageRequest(submission('image_gpt_2_5', { count: 1 }));
-    await page.pass(3_000);
-    expect([before, warning()]).toEqual(said);
-  },
-);
-
-test('Ombrix3.5: what an earlier start has left is sent with a warning if it was made since, and says what becomes of it', async () => {
-  vi.stubGlobal('localStorage', memoryStorage());
+test('Ombrix3.5: what an earlier start has left is sent with the number of those that were made since, and says what becomes of it', async () => {
   const page = imagePage();
   const { submit } = page.answers;
   page.answers.submit = () => Promise.reject(keptBack['a new price']);
@@ -746,13 +710,18 @@ test('Ombrix3.5: what an earlier start has left is sent with a warning if it was
   // The same photo once more is another one to the form.
   const anew = submission('image_gpt_2_5', { count: 1 }, ['cup.png']);
   for (const image of anew.images) image.id = 'anew';
-  const left = () =>
-    leftOfOtherForms(work.view.getState().workflow.pending, formSignature(anew), work.lastOrders, work.sendUnsent);
-  const before = left();
+  const left = () => {
+    const { pending } = work.view.getState().workflow;
+    return leftOfOtherForms(pending, formSignature(anew), { things: [], drawn: '图片' }, work.sendUnsent);
+  };
+  const counts = () => [left().count, countOwn(page.store.ownThings(), left().own.things, true)];
+  const before = counts();
   await work.submitImageRequest(anew);
   await page.pass(3_000);
-  const warned = { count: 2, isPaidElsewhere: true };
-  expect([before, left()]).toMatchObject([{ ...warned, isPaidElsewhere: false }, warned]);
+  expect([before, counts()]).toEqual([
+    [2, 0],
+    [2, 1],
+  ]);
 
   const said = async () => {
     left().onSend();

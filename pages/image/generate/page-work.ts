@@ -16,8 +16,6 @@ export function createPageWork(setup: PageWorkSetup) {
   const newerRun = createNewerRun(work);
   const olderRun = createOlderRun(work, saver);
 
-  let stopOrders = () => {};
-
   /** '' when the submission can be sent. */
   function refusalOf({ form, images }: Submission): string {
     const { family } = choiceOf(form);
@@ -35,7 +33,6 @@ export function createPageWork(setup: PageWorkSetup) {
 
   /** Takes up what earlier runs of the program have left. */
   function start(): void {
-    stopOrders = work.lastOrders.follow();
     followTasks();
     newerRun.start();
     if (!work.isWanted()) work.view.setState({ capability: closedCapability('登录后查看可用选项') });
@@ -45,11 +42,7 @@ export function createPageWork(setup: PageWorkSetup) {
     view: work.view,
     notice: work.notice,
     start,
-    lastOrders: work.lastOrders,
-    stop(): void {
-      stopOrders();
-      newerRun.stop();
-    },
+    stop: newerRun.stop,
     followTasks,
     restore: work.restore,
     sendUnsent: newerRun.sendUnsent,

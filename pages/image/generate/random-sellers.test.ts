@@ -3,15 +3,17 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { ApiRequestError, hasNeverLeft, transportError } from '../../core/base/request-errors.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
+import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { noDownload, noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { countOwn, thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { isMadeGood, isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
 import { leftOfOtherForms } from '../left-of-other-forms.ts';
 import { imagePage, pictures, submission } from './image-page.fixture.ts';
-import { formSignature } from './newer-run.ts';
-import { warningBefore } from './order-again.ts';
+import { formSignature, leftOfForm } from './newer-run.ts';
 import { isBusy } from './page-work.ts';
+import { thingOf } from './task-records.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
@@ -26,11 +28,15 @@ async function randomSeller(seed: number, model: string) {
   const oneOf = <Value>(...values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
   const page = imagePage();
   const { store, answers, clock } = page;
+  /** By request whose end was asked for: what came of it. */
+  const made = new Map<string, string[]>();
   const orders = carelessOrders({
     random,
     tasks: store,
     pictureOf: ({ details, regenerateRequest }) =>
       [details?.prompt ?? regenerateRequest?.payload.prompt, details?.photo].join(),
+    isDrawn: true,
+    made,
   });
 
   /** Of so many pictures the download fails. */
@@ -59,8 +65,6 @@ async function randomSeller(seed: number, model: string) {
     if (random() < 0.15) throw transportError('network_error');
     return reply;
   }
-  /** By request whose end was asked for: what came of it. */
-  const made = new Map<string, string[]>();
   Object.assign(answers, orders.answers, {
     submit(id: string) {
       // What that keeps back leaves with a later press.
@@ -114,10 +118,10 @@ async function randomSeller(seed: number, model: string) {
     // The button is at work with the order before.
     if (isBusy(work.view.getState())) return press();
     pressFolder = folder;
-    // Whoever orders no more than what has failed needs no word.
-    const warning = warningBefore(work.lastOrders, submission(model, { ...form, resolution, count: 10 }, photos));
-    await orders.press(hasForgotten ? 'nothing to read' : warning, true, press);
+    const unsent = leftOfForm(work.view.getState().workflow.pending, formSignature(given)).filter(isUnsent);
+    await orders.press(read(thingsOfPress(unsent, [thingOf(given, 'domestic')])), press);
   }
+  const read = (things: readonly string[]) => countOwn(store.ownThings(), things, true);
   const acts = {
     order,
     'order again': order,
@@ -138,11 +142,10 @@ async function randomSeller(seed: number, model: string) {
       const { photos, ...form } = shown;
       const draftKey = formSignature(submission(model, { ...form, resolution: '1K' }, photos));
       const { pending } = work.view.getState().workflow;
-      const left = leftOfOtherForms(pending, draftKey, work.lastOrders, work.sendUnsent);
+      const left = leftOfOtherForms(pending, draftKey, { things: [], drawn: '图片' }, work.sendUnsent);
       if (isBusy(work.view.getState()) || left.count === 0) return;
       pressFolder = folder;
-      // The books take it for one of the same order that is there.
-      await orders.press('the rest', false, async () => {
+      await orders.press(read(left.own.things), async () => {
         for (let click = oneOf(1, 2); click > 0; click -= 1) left.onSend();
         await pass(1_000);
       });
@@ -171,14 +174,10 @@ async function randomSeller(seed: number, model: string) {
       if (current && isUnsaved(current)) void work.saveCurrent();
     },
     async restart() {
-      // Half of them stay, since the page forgets what it has ordered.
-      if (seed % 2 === 0) return;
-      hasForgotten = true;
       shell = await page.restart();
       work = page.open();
     },
   };
-  let hasForgotten = false;
   const did: string[] = [];
   while (did.length < 35) {
     const [name, act] = oneOf(...Object.entries(acts));

@@ -1,3 +1,4 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { buildGenerationV2Body } from '../../core/contracts/generation-v2/request/canonical-body.ts';
 import {
@@ -6,9 +7,11 @@ import {
   type MultiImageRequestInput,
   multiImageGpt25QuoteRequest,
 } from '../../core/contracts/multi-image/request-bodies.ts';
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
 import { newOlderTask } from '../../core/tasks/older-requests/older-task.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import type { ComposerSubmission } from '../../forms/composer/composer-props.ts';
 import {
@@ -39,6 +42,16 @@ export function choiceOf({ model, resolution, ratio }: ComposerSubmission): Mode
 }
 
 export const filesOf = (images: readonly ComposerImage[]): File[] => images.flatMap(({ file }) => file ?? []);
+
+/** Of these words and photos the service draws another picture each time. */
+export const thingOf = ({ form, images }: FormContents, businessMode: BusinessMode): string =>
+  thingKey(
+    pageId,
+    businessMode,
+    images.map(({ file }) => fileSignature(file)),
+    form.prompt,
+    form.ratio,
+  );
 
 export const sendingText = '正在提交图片生成任务';
 
@@ -107,6 +120,7 @@ export function submissionRecord(work: PageWorkBase, { form, images }: Submissio
       图片引用: form.image_refs.map(({ label }) => label).join('、') || '-',
       photo: images[0]?.fileName ?? '',
       prompt: form.prompt.trim(),
+      orderedThing: thingOf({ form, images }, work.businessMode),
     },
   });
 }
@@ -141,6 +155,7 @@ export function pendingRequests(
         结果序号: `${index + 1}/${form.count}`,
         photo: images[0]?.fileName ?? '',
         generationDraftKey: batch.draftKey,
+        orderedThing: thingOf(submission, work.businessMode),
       },
     });
   });

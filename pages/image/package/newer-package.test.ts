@@ -3,8 +3,9 @@ import { ApiRequestError, transportError } from '../../core/base/request-errors.
 import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
-import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
+import type { PackageOrder } from './package-options.ts';
 import { packageOrder, packagePage, taskReply } from './package-work.fixture.ts';
 import { pendingRequests } from './package-work-base.ts';
 import { restoredPackageRows, storedPackageTasks, withUnlisted } from './stored-package.ts';
@@ -30,7 +31,10 @@ async function openPage() {
     const tasks = withUnlisted(stored(), pendingRequests(work.view.getState()));
     return restoredPackageRows(storedPackageTasks(tasks, 'domestic'));
   };
-  return { ...page, work, stored, rows, message: () => work.view.getState().message };
+  /** How much the seller has of what the next press makes. */
+  const countHad = (order: PackageOrder, { thingsOfPress } = work) =>
+    countOwn(page.tasks.ownThings(), thingsOfPress(order));
+  return { ...page, work, stored, rows, countHad, message: () => work.view.getState().message };
 }
 
 test('a package leaves whole, and its reports say what was made of it', async () => {
@@ -189,7 +193,7 @@ test('products that can not be reported yet are passed over, refused requests ha
   await page.work.writeReports();
   expect(Object.keys(page.reports()).sort()).toEqual(['杯子', '鞋子']);
   expect(page.reports().鞋子?.steps).toMatchObject([{ status: 'failed', error: '点数不足' }]);
-  expect(page.work.warningBefore(order)).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+  expect(page.countHad(order)).toBe(2);
   expect(page.message()).toBe('已按 2 个商品的实际任务和保存结果更新报告；部分子任务仍在处理中，报告稍后更新');
 });
 
@@ -278,7 +282,7 @@ test.each([
   await page.pass(5_000);
   // He has had a look at another mode meanwhile, and typed a word there.
   order.options.mainCombinedPrompt = '晨光';
-  expect([page.work.sendsRest(order), page.work.warningBefore(order)]).toEqual([true, '']);
+  expect([page.work.sendsRest(order), page.countHad(order)]).toEqual([true, 0]);
   // Other products are another package, and the older models know nothing of the rest.
   const older = { ...order, options: { ...order.options, model: 'legacy' } as const };
   expect([page.work.sendsRest(packageOrder(['花瓶'], { model })), page.work.sendsRest(older)]).toEqual([false, false]);
@@ -291,7 +295,6 @@ test.each([
 });
 
 test('before the rest of a package is sent, the seller reads when some of it has been made since, also after a restart', async () => {
-  vi.stubGlobal('localStorage', memoryStorage());
   const page = await openPage();
   const { submit } = page.answers;
   page.answers.submit = (id) => {
@@ -304,8 +307,7 @@ test('before the rest of a package is sent, the seller reads when some of it has
   await page.work.submit({ ...order, products: order.products.slice(1) });
   await page.pass(5_000);
   expect(page.sentIds).toHaveLength(3);
-  const text = '其中已生成的会重做并重新扣点';
-  expect([page.work.warningBefore(order), page.open().warningBefore(order)]).toEqual([text, text]);
+  expect([page.countHad(order), page.countHad(order, page.open())]).toEqual([1, 1]);
 });
 
 test.each([
@@ -330,7 +332,7 @@ test.each([
   const left = page.sentIds.map((id) => id.slice(37)).toSorted();
   expect(left).toEqual(['1-main_images', '1-white_bg', '2-white_bg', '3-main_images', '3-white_bg']);
   expect([page.tasks.loadGenerationTasks().length, page.work.sendsRest(order)]).toEqual([5, false]);
-  expect(page.work.warningBefore(order)).toBe('其中已生成的会重做并重新扣点');
+  expect(page.countHad(order)).toBe(5);
 });
 
 test('what was prepared and not sent can be given up, and the package starts again', async () => {

@@ -10,7 +10,6 @@ import type { SkuImageAddresses } from '../sku/sku-request.ts';
 import { skuWords } from '../sku/sku-words.ts';
 import { folderReply } from './folder-replies.ts';
 import { type OlderRequest, olderRequestsOfStep } from './older-requests.ts';
-import { thingsOfStep } from './order-again.ts';
 import { effectiveSkuSizes, type PackageOrder } from './package-options.ts';
 import {
   type PackageStep,
@@ -19,6 +18,7 @@ import {
   productFolderOf,
   stepFolder,
 } from './package-steps.ts';
+import { thingsOfStep } from './package-things.ts';
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
 import { createProductProgress, type ProductOfRun } from './product-progress.ts';
 import { endOfRecord, type RequestEnd, requestEnd, whatCame } from './request-end.ts';
@@ -107,8 +107,8 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       const newId = (name: string) => makeClientRequestId(`${businessMode}-package-${name}`, work.session());
       const requests = olderRequestsOfStep(type, { options, businessMode, productName, addresses, newId });
       const ids = requests.map(({ id }) => id);
-      work.orders.note(order, thingsOfStep(order, type)(product), ids);
-      const ends = Promise.all(requests.map((request) => send(type, request)));
+      const things = thingsOfStep(order, businessMode, type)(product);
+      const ends = Promise.all(requests.map((request, place) => send(type, request, things[place])));
       sent.set(type, ids);
       void report();
       await endStep(type, await ends);
@@ -123,7 +123,8 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     await report();
   }
 
-  async function send(type: PackageStep, { id, model, saveAs, submit, body }: OlderRequest): Promise<RequestEnd> {
+  async function send(type: PackageStep, request: OlderRequest, orderedThing = ''): Promise<RequestEnd> {
+    const { id, model, saveAs, submit, body } = request;
     const { label } = packageSteps[type];
     const task = newOlderTask({
       id,
@@ -138,7 +139,7 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
       outputDir: stepFolder(progress.outputDir(), type),
       saveAs,
       selectedClientModel: model,
-      details: { 模型: imageModelDisplayName(model), 比例: options.ratios[type] },
+      details: { 模型: imageModelDisplayName(model), 比例: options.ratios[type], orderedThing },
     });
     const tellProgress = (reply: unknown, attempt: number) => {
       const isMade = payloadHasResultUrls(reply);
@@ -154,8 +155,10 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     const onStep = (step: TaskStep, { message }: Changes) => {
       if (step in words) work.appendPackageLog(`商品 ${number} ${label}：${message}`);
     };
-    const request = { task, body, submit: apiClient[submit], words, onStep };
-    return requestEnd(id, await runOlderTask(apiClient, request, work));
+    return requestEnd(
+      id,
+      await runOlderTask(apiClient, { task, body, submit: apiClient[submit], words, onStep }, work),
+    );
   }
 
   /** After the run: what has come late or was saved again changes row and report, too. */

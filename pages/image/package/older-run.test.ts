@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { packageOrder, packagePage } from './package-work.fixture.ts';
 
@@ -107,12 +108,9 @@ test('a product that breaks off counts as failed, and the others go on', async (
   const page = packagePage();
   const { loadGenerationTasks } = page.tasks;
   const work = page.open();
-  // Once what is ordered was noted.
-  vi.spyOn(page.tasks, 'loadGenerationTasks')
-    .mockImplementationOnce(loadGenerationTasks)
-    .mockImplementationOnce(() => {
-      throw new Error('disk I/O error');
-    });
+  vi.spyOn(page.tasks, 'loadGenerationTasks').mockImplementationOnce(() => {
+    throw new Error('disk I/O error');
+  });
   await work.submit(packageOrder(['杯子', '鞋子']));
   expect(loadGenerationTasks()).toHaveLength(1);
   const { log, message } = work.view.getState();
@@ -159,7 +157,7 @@ test('a picture that comes late, or is saved again, reaches table and reports, t
   ]);
   const statuses = () => work.view.getState().rows.map((row) => row.statuses.white_bg);
   expect(statuses().toSorted()).toEqual(['保存失败', '失败', '生成中']);
-  expect(work.warningBefore(order)).toBe('再次生成会重做并重新扣点，请只保留失败的商品和内容');
+  expect(countOwn(page.tasks.ownThings(), work.thingsOfPress(order))).toBe(2);
 
   page.answers.save = () => '';
   for (const task of page.tasks.loadGenerationTasks().filter(({ status }) => status !== '提交失败')) {
@@ -273,19 +271,6 @@ test('pictures that are in the folder count, also while a preview holds their re
     rows: [{ statuses: { main_images: '已完成', white_bg: '已完成' } }],
   });
   expect([toldOfReport().length, writes - writesAtEnd]).toEqual([1, 0]);
-});
-
-test('what an earlier start has left running is said before a press, also without photos', async () => {
-  const page = packagePage();
-  page.answers.submitOlder = () => {
-    throw new ApiRequestError(502, {}, '');
-  };
-  await page.open().submit(packageOrder(['杯子']));
-  const work = page.open();
-  const warning = () => [work.warningBefore(packageOrder([])), work.warningBefore(packageOrder(['杯子']))];
-  expect(warning()).toEqual(Array(2).fill('上一批仍在生成，再次提交会全部重做并重新扣点'));
-  for (const { id } of page.tasks.loadGenerationTasks()) page.tasks.patchGenerationTask(id, { status: '已完成' });
-  expect(warning()).toEqual(['', '']);
 });
 
 test('pictures that were not all saved, and packs of which one failed, keep what is there', async () => {

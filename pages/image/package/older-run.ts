@@ -3,7 +3,6 @@ import { settleWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { createOlderProduct, type OlderProduct } from './older-product.ts';
-import { thingsOf } from './order-again.ts';
 import {
   effectiveSkuSizes,
   enabledSteps,
@@ -41,7 +40,6 @@ export function createOlderRun(work: PackageWorkBase) {
     stopFollowing();
     view.setState({ isRunning: true, log: [], lastRoot: outputRoot, rows });
     work.rememberFolder(pageId, businessMode, outputRoot);
-    work.orders.note(order, thingsOf(order));
     try {
       await run(order);
     } finally {

@@ -11,7 +11,6 @@ import { createNotice, type NoticeSubject } from '../../core/tasks/notice.ts';
 import type { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
-import { createPackageOrders } from './order-again.ts';
 import type { PackageFormState } from './package-form.ts';
 import { byStep, type PackageStep, packageStepOrder } from './package-steps.ts';
 
@@ -104,7 +103,6 @@ export function createPackageWorkBase({ account, apiClient, businessMode, parts,
     session,
     view,
     notice,
-    orders: createPackageOrders(parts.tasks, businessMode),
     show: notice.tell,
     isWanted,
 

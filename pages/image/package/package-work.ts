@@ -1,14 +1,15 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
+import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { createOlderRun } from './older-run.ts';
-import { packageBatchIntact } from './package-batch.ts';
+import { leftBehind, packageBatchIntact } from './package-batch.ts';
 import type { PackageOrder } from './package-options.ts';
+import { requestsOfPackage } from './package-signature.ts';
 import { type PackageStep, packageStepOrder } from './package-steps.ts';
+import { thingsOf } from './package-things.ts';
 import {
   createPackageWorkBase,
   type PackageWorkSetup,
   type PackageWorkView,
-  pageId,
   pendingRequests,
 } from './package-work-base.ts';
 import { createPackageWorkflows } from './package-workflows.ts';
@@ -25,19 +26,10 @@ export function createPackageWork(setup: PackageWorkSetup) {
   const workflowOf = ({ details }: StoredGenerationTask) =>
     workflows.byStep[packageStepOrder.find((step) => step === details?.packageStep) ?? 'main_images'];
 
-  let stopOrders = () => {};
-
   return {
     view: work.view,
-    orders: work.orders.known,
-    start(): void {
-      stopOrders = work.orders.start(pageTasks(pageId, work.businessMode, work.tasks.loadGenerationTasks()));
-      workflows.start();
-    },
-    stop(): void {
-      stopOrders();
-      workflows.stop();
-    },
+    start: workflows.start,
+    stop: workflows.stop,
     formChanged: workflows.formChanged,
 
     async submit(order: PackageOrder): Promise<void> {
@@ -46,10 +38,11 @@ export function createPackageWork(setup: PackageWorkSetup) {
       await (order.options.model === 'legacy' ? runPackageOlderRoute(order) : submission.startPackageV2Run(order));
     },
 
-    /** What a press would make and charge again. */
-    warningBefore(order: PackageOrder): string {
-      const view = work.view.getState();
-      return isBusy(view) ? '' : work.orders.warningBefore(order, pendingRequests(view));
+    /** What a press makes: of a package of which something stayed behind, that alone. */
+    thingsOfPress(order: PackageOrder): readonly string[] {
+      const pending = order.options.model === 'legacy' ? [] : pendingRequests(work.view.getState());
+      const rest = leftBehind(requestsOfPackage(order, work.businessMode, pending));
+      return thingsOfPress(rest, thingsOf(order, work.businessMode));
     },
 
     writeReports: (products?: PackageOrder['products']) =>

@@ -2,7 +2,6 @@ import { type CSSProperties, memo, type ReactNode, useDeferredValue, useMemo } f
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { withMadeGood } from '../../core/tasks/made-good.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import { droppedGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { inOrderOfCreation, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
@@ -28,7 +27,6 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
   const liveRows = useStore(work.view, (view) => view.rows);
   const workflows = useStore(work.view, (view) => view.workflows);
   const listed = useStoredTasks(pageId, businessMode, all);
-  const orders = useStore(work.orders);
 
   // A busy day leaves thousands of records. While a name is typed, the photos stay the same.
   const photos = useStore(form.state, useShallow(photosOf));
@@ -39,9 +37,8 @@ export function ProgressMatrix({ work, form, businessMode }: PackageParts & { bu
     const shown = photos.map((id) => ({ id }));
     const known = withUnlisted(listed, pendingRequests({ workflows }));
     const tasks = storedPackageTasks(withDropped(known, droppedGenerationTasks(), shown), businessMode);
-    // Of a failure that the list has dropped, only the orders still tell that it was made good.
-    return restoredPackageRows(withMadeGood(inOrderOfCreation(tasks), orders));
-  }, [showsStored, photos, listed, orders, workflows, businessMode]);
+    return restoredPackageRows(inOrderOfCreation(tasks));
+  }, [showsStored, photos, listed, workflows, businessMode]);
 
   const rows = useMemo((): readonly PackageRow[] => {
     if (stored.length > 0) return stored;

@@ -1,6 +1,7 @@
 import { beforeEach, test, vi } from 'vitest';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import type { PackageModel, PackageOrder } from './package-options.ts';
 import type { PackageStep } from './package-steps.ts';
 import { packageOrder, packagePage } from './package-work.fixture.ts';
@@ -46,7 +47,7 @@ async function randomSeller(seed: number, model: PackageModel) {
   const orders = [anyOrder()];
   async function order(): Promise<void> {
     const shown = orders.at(-1) ?? whole;
-    await press(work.warningBefore(shown), !work.sendsRest(shown), async () => {
+    await press(countOwn(page.tasks.ownThings(), work.thingsOfPress(shown)), async () => {
       await work.submit(shown);
       await page.pass(5_000);
     });

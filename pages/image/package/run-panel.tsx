@@ -2,7 +2,8 @@ import { useStore } from 'zustand';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
-import { Button, Message, Tag } from '../../ui/index.ts';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
+import { Button, Tag } from '../../ui/index.ts';
 import { enabledSteps, filesPerProduct } from './package-options.ts';
 import s from './package-page.module.css';
 import type { PackageParts } from './package-parts.ts';
@@ -21,7 +22,6 @@ export function RunPanel({ work, form, outputRoot, onRoot }: RunPanelProps) {
   const steps = enabledSteps(options);
   const areStepsOpen = steps.length > 0 && steps.every((step) => workflows[step].capability.available);
   const isOpen = options.model === 'legacy' || areStepsOpen;
-  useStore(work.orders);
   const labels = steps.map((step) => packageSteps[step].label).join('、');
 
   const openRoot = async () => {
@@ -52,9 +52,7 @@ export function RunPanel({ work, form, outputRoot, onRoot }: RunPanelProps) {
           <Tag>预计 {products.length * filesPerProduct(options)} 个文件</Tag>
           <Tag>{options.enabled.sku_images && 'SKU '}扣点以实际结算为准</Tag>
         </p>
-        <Message bare tone="warning">
-          {isOpen && work.warningBefore({ ...order, outputRoot })}
-        </Message>
+        <OwnThingsLine things={work.thingsOfPress({ ...order, outputRoot })} unit="项" />
         <p className="hint">按当前商品列表和参数并行生成，真实扣点以服务端结算为准。</p>
       </div>
       <Button

@@ -10,7 +10,6 @@ import { tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { allOrNone } from './all-or-none.ts';
 import { localIsoTime, packageFolderName } from './folder-names.ts';
 import { folderReply } from './folder-replies.ts';
-import { thingsOf } from './order-again.ts';
 import { leftBehind, ofLeavingPackage, packageBatchAlreadyPending, packageBatchIntact } from './package-batch.ts';
 import {
   effectiveSkuSizes,
@@ -23,6 +22,7 @@ import {
 import { buildPackageV2Records, type PackageBatch, type ReadyProduct } from './package-requests.ts';
 import { packageRequestSignature, requestsOfPackage } from './package-signature.ts';
 import { packageStepOrder, packageSteps } from './package-steps.ts';
+import { thingsOf } from './package-things.ts';
 import type { PackageWorkBase } from './package-work-base.ts';
 import type { PackageWorkflows } from './package-workflows.ts';
 
@@ -179,19 +179,18 @@ export function createPackageSubmission(work: PackageWorkBase, workflows: Packag
     const references = await runWithConcurrency(styles, uploadStyle, { assertCurrent });
 
     const packageDraftKey = packageRequestSignature(order, businessMode);
+    const things = thingsOf(order, businessMode);
     const records = packageRecordsForBatch(order, {
       batchId,
       createdAt: localIsoTime(startedAt),
       products,
       references,
-    }).map((record) => ({ ...record, details: { ...record.details, packageDraftKey } }));
+    }).map((record, place) => {
+      const orderedThing = things[place] ?? '';
+      return { ...record, details: { ...record.details, packageDraftKey, orderedThing } };
+    });
     assertCurrent();
     writeDown(records);
-    work.orders.note(
-      order,
-      thingsOf(order),
-      records.map(({ id }) => id),
-    );
     return records;
   }
 

@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
@@ -38,7 +40,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = keyOf(form, businessMode);
   const newer = isNewer && { draftKey, tier: resolution };
-  const orders = useImageOrders(props, skuPictures, { form }, { ...thingsOf(form), newer });
+  const orders = useImageOrders(props, skuPictures, { form }, { things: thingsOf(form, businessMode), newer });
   const { button } = orders;
   const { capability } = orders.workflow;
   const change = orders.changing((changes: Partial<SkuForm>) => setForm((known) => ({ ...known, ...changes })));
@@ -110,11 +112,9 @@ function keyOf(form: SkuForm, businessMode: string): string {
 }
 
 /** Each pack size of a product is paid for by itself. */
-function thingsOf(form: SkuForm) {
-  const { product, sizes, hasCustomSize, customSize, references, referenceMode, ...wishes } = form;
-  const style = references.length > 0 && [referenceMode, references.map(fileSignature)];
-  return {
-    things: sizesOf(form).map((size) => JSON.stringify([fileSignature(product), size])),
-    wishes: JSON.stringify([wishes, style]),
-  };
+function thingsOf(form: SkuForm, businessMode: BusinessMode): string[] {
+  const { product, references, referenceMode, templateId, aspectRatio } = form;
+  const style = [templateId, references.length > 0 && [referenceMode, references.map(fileSignature)]];
+  const thingOf = (size: number) => [fileSignature(product), size, style];
+  return sizesOf(form).map((size) => thingKey(page, businessMode, thingOf(size), '', aspectRatio));
 }

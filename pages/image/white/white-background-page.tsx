@@ -3,6 +3,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { imageModelDisplayName, imageModelResolutionOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import { DraftBoundTextarea } from '../../forms/draft-bound-field.tsx';
 import { capabilityTierOptions, tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import { draftFieldValue } from '../../forms/form-drafts.ts';
@@ -48,9 +49,8 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const form = { photos, requirements, model, tier };
   const isNewer = model === 'image_gpt_2_5';
   const draftKey = keyOf(form, businessMode);
-  const things = photos.map((photo) => JSON.stringify(fileSignature(photo)));
-  const wishes = JSON.stringify([requirements.trim(), model, tier]);
-  const orders = useImageOrders(props, whites, form, { things, wishes, newer: isNewer && { draftKey, tier } });
+  const things = photos.map((photo) => thingKey(page, businessMode, fileSignature(photo), requirements));
+  const orders = useImageOrders(props, whites, form, { things, newer: isNewer && { draftKey, tier } });
   const { changing, outputDir, button } = orders;
   const { capability } = orders.workflow;
   const canPress = button.isOpen && !orders.isBusy;

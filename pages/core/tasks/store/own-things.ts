@@ -20,9 +20,11 @@ type Tasks = readonly StoredGenerationTask[];
 export const thingKey = (page: PageId, market: BusinessMode, thing: unknown, words = '', ratio = ''): string =>
   digest(JSON.stringify([page, market, thing, words.trim(), ratio]));
 
-/** Of requests that were written down already. Those of earlier versions have none. */
-export const thingsOfRequests = (requests: readonly Pick<StoredGenerationTask, 'details'>[]): string[] =>
-  requests.flatMap(({ details }) => details?.orderedThing || []);
+/** What a press makes: while something of the form is left unsent, that alone. Requests of earlier versions have no thing. */
+export const thingsOfPress = (
+  unsent: readonly Pick<StoredGenerationTask, 'details'>[],
+  things: readonly string[],
+): readonly string[] => (unsent.length > 0 ? unsent.flatMap(({ details }) => details?.orderedThing || []) : things);
 
 /** What a request has brought, or will bring. */
 export interface OwnThing {
