@@ -41,6 +41,6 @@ export { isForText, keepFocus } from './stray-keys.ts';
 export * from './table.tsx';
 export * from './tabs.tsx';
 export * from './text-field.tsx';
-export { useBroken } from './use-broken.ts';
+export { readBrokenAgain, useBroken } from './use-broken.ts';
 export * from './viewer.tsx';
 export * from './wall.tsx';

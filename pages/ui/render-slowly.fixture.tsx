@@ -13,10 +13,11 @@ function Slow() {
 
 /** Shows a film among so much else that the browser has read it before the page is drawn. */
 export function renderSlowly(film: ReactNode): void {
-  const create = document.createElement.bind(document);
+  isRead = false;
+  const create = Document.prototype.createElement.bind(document);
   const noticing = (name: string) => {
     const element = create(name);
-    element.addEventListener('loadedmetadata', () => (isRead = true));
+    for (const end of ['loadedmetadata', 'error']) element.addEventListener(end, () => (isRead = true));
     return element;
   };
   vi.spyOn(document, 'createElement').mockImplementation(noticing as typeof document.createElement);

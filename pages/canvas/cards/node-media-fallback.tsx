@@ -1,5 +1,5 @@
 import { Image, Video } from 'lucide-react';
-import { Button, ButtonRow, Icon } from '../../ui/index.ts';
+import { Button, ButtonRow, Icon, readBrokenAgain } from '../../ui/index.ts';
 import s from './node-card.module.css';
 
 export interface MediaSources {
@@ -18,9 +18,16 @@ export function NodeMediaFallback({ type, problem, onUpload, onPickAsset }: Node
   return (
     <div className={s.empty}>
       <Icon of={type === 'video' ? Video : Image} size={24} />
-      <span>{problem ?? (type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点')}</span>
+      <span role={problem && 'alert'}>
+        {problem ?? (type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点')}
+      </span>
+      {problem && (
+        <Button kind="primary" size="xs" onClick={readBrokenAgain}>
+          重新加载
+        </Button>
+      )}
       <ButtonRow>
-        <Button kind="primary" size="xs" onClick={onUpload}>
+        <Button kind={problem ? 'plain' : 'primary'} size="xs" onClick={onUpload}>
           从本地上传
         </Button>
         <Button size="xs" onClick={onPickAsset}>

@@ -1,6 +1,6 @@
 import { Play } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { Icon } from '../../ui/index.ts';
+import { Icon, useBroken } from '../../ui/index.ts';
 import s from './node-card.module.css';
 import { type MediaSources, NodeMediaFallback } from './node-media-fallback.tsx';
 
@@ -15,7 +15,8 @@ type NodeVideoBodyProps = MediaSources & {
 
 export function NodeVideoBody({ address, duration, onDimensions, onDuration, ...sources }: NodeVideoBodyProps) {
   const video = useRef<HTMLVideoElement>(null);
-  const [state, setState] = useState<'idle' | 'playing' | 'failed'>('idle');
+  const [isPlaying, setPlaying] = useState(false);
+  const [isBroken, setBroken] = useBroken();
 
   function readMetadata(film: HTMLVideoElement): void {
     onDimensions(film.videoWidth, film.videoHeight);
@@ -26,11 +27,15 @@ export function NodeVideoBody({ address, duration, onDimensions, onDuration, ...
     film.currentTime = Math.min(0.1, seconds / 2);
   }
 
-  // They may be there before the page listens.
-  const readEarly = useEffectEvent(() => video.current?.readyState && readMetadata(video.current));
-  useEffect(() => void readEarly(), []);
+  // It may have been read, or have failed, before the page listens.
+  const readEarly = useEffectEvent(() => {
+    if (video.current?.error) setBroken();
+    else if (video.current?.readyState) readMetadata(video.current);
+  });
+  useEffect(() => readEarly(), []);
 
   if (!address) return <NodeMediaFallback type="video" {...sources} />;
+  if (isBroken) return <NodeMediaFallback type="video" problem="视频无法播放，请检查网络或视频编码" {...sources} />;
   return (
     <>
       {/* biome-ignore lint/a11y/useMediaCaption: the seller's own film has none */}
@@ -42,25 +47,24 @@ export function NodeVideoBody({ address, duration, onDimensions, onDuration, ...
         playsInline
         preload="metadata"
         onLoadedMetadata={({ currentTarget }) => readMetadata(currentTarget)}
-        onPlay={() => setState('playing')}
-        onPause={() => setState('idle')}
-        onEnded={() => setState('idle')}
-        onError={() => setState('failed')}
+        onPlay={() => setPlaying(true)}
+        onPause={() => setPlaying(false)}
+        onEnded={() => setPlaying(false)}
+        onError={() => {
+          setPlaying(false);
+          setBroken();
+        }}
       />
-      {state === 'idle' && (
+      {!isPlaying && (
         <button
           type="button"
           className={s.play}
           aria-label="播放视频"
-          onClick={() => video.current?.play().catch(() => setState('failed'))}
+          // It is also refused when he stops it at once. What can't be played is an error of the film.
+          onClick={() => video.current?.play().catch(() => undefined)}
         >
           <Icon of={Play} size={20} />
         </button>
-      )}
-      {state === 'failed' && (
-        <p className={s.mediaError} role="alert">
-          视频无法播放，请检查网络或视频编码
-        </p>
       )}
       {duration && <span className={s.duration}>{duration}</span>}
     </>
