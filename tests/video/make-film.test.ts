@@ -1,3 +1,5 @@
+import { renameSync } from 'node:fs';
+import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type Service, startService } from '../../service/service.ts';
 import { letTasksAge } from '../images/stored-tasks.ts';
@@ -62,6 +64,28 @@ test('when the program is killed right after sending, the film is charged once a
   await expect.poll(() => video.films()).toHaveLength(1);
   await video.open('视频生成');
   await video.cards('生成完成').waitFor();
+  expect([charges().length, video.films().length]).toEqual([1, 1]);
+  await program.closeWindow();
+});
+
+test('whoever has moved his films reads so after a restart, and gets them back without paying again', async () => {
+  const first = await openProgram();
+  await first.video.open('视频生成');
+  await first.video.page.getByLabel('提示词').fill('绕手冲壶一圈');
+  await first.video.press('立即生成视频');
+  await first.video.cards('生成完成').waitFor();
+  await first.program.closeWindow();
+  const { home } = first.program;
+  renameSync(path.join(home, 'Pictures/Pelorin/domestic'), path.join(home, 'Pictures/2026'));
+
+  const program = await launchProgram({ service, home });
+  const video = new VideoPage(program);
+  await video.signIn();
+  await video.open('视频生成');
+  await video.cards('找不到文件，可重新保存').hover();
+  await video.press('重新保存');
+  // The length stands on the film.
+  await video.cards('0:04').waitFor();
   expect([charges().length, video.films().length]).toEqual([1, 1]);
   await program.closeWindow();
 });

@@ -252,3 +252,12 @@ test('photos whose comment is still being written are not ordered twice without 
   await orderCup();
   await expect.element(page.getByText('上一批仍在生成，再次提交会全部重做并重新扣点')).toBeVisible();
 });
+
+test('whoever has moved the folder of his photos reads that he can save them again', async () => {
+  vi.stubGlobal('pelorin', { openPath: () => Promise.reject(new Error('no such folder')) });
+  const resultImages = ['plrn-local://preview/moved'];
+  upsertGenerationTasks([storedTask({ page: 'buyer_show', status: '已完成', resultImages })]);
+  open(imageService().api);
+  await page.getByRole('button', { name: '打开目录' }).click();
+  await expect.element(page.getByText('找不到文件，可重新保存')).toBeVisible();
+});

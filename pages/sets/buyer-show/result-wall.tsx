@@ -3,13 +3,13 @@ import { memo, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { droppedGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { useNotice } from '../../forms/use-notice.ts';
+import { openTaskFolder } from '../../tasks/cards/missing-files.ts';
 import { inOrderOfCreation, shownTasks, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
 import { Button, Empty, SectionHead, Viewer, Wall } from '../../ui/index.ts';
 import { type BuyerShowPageId, photosOfShow, taskPreviewImages } from './buyer-show-workflow.ts';
@@ -80,14 +80,7 @@ export const BuyerShowResultWall = memo(function BuyerShowResultWall(props: Buye
             保存图片
           </Button>
           {outputDir && (
-            <Button
-              size="xs"
-              onClick={() =>
-                void desktopBridge()
-                  ?.openPath?.(outputDir)
-                  .catch(() => undefined)
-              }
-            >
+            <Button size="xs" onClick={() => void saving.openFolder(id, outputDir, images)}>
               打开目录
             </Button>
           )}
@@ -154,5 +147,11 @@ function useSaving(apiClient: ApiClient, saveOriginal: SaveOriginal) {
     setSavingId('');
     tell(outcome, false, { tasks: [task.id] });
   }
-  return { savingId, save, outcomeOf: (id: string) => (about.includes(id) ? publicText(message) : '') };
+
+  async function openFolder(id: string, folder: string, images: readonly string[]) {
+    // A save that is under way still tells what came of it.
+    const tell = running.current ? () => {} : press();
+    tell(await openTaskFolder(folder, images), false, { tasks: [id] });
+  }
+  return { savingId, save, openFolder, outcomeOf: (id: string) => (about.includes(id) ? publicText(message) : '') };
 }

@@ -1,6 +1,6 @@
-import { Play } from 'lucide-react';
+import { Play, VideoOff } from 'lucide-react';
 import { useState } from 'react';
-import { Icon, Picture } from '../../ui/index.ts';
+import { CardStage, Icon, Picture, useBroken } from '../../ui/index.ts';
 import s from './film.module.css';
 
 type FilmProps = {
@@ -9,24 +9,36 @@ type FilmProps = {
   alt: string;
   onOpen: () => void;
   onMenu?: () => void;
+  /** Stands in its place when it can't be read. */
+  problem?: string | false;
 };
 
 /** A film on the wall: its first picture, whole, with its length. It plays in the viewer only. */
-export function Film({ src, alt, onOpen, onMenu }: FilmProps) {
+export function Film({ src, alt, onOpen, onMenu, problem }: FilmProps) {
   const [seconds, setSeconds] = useState(0);
-  const noteLength = (film: HTMLVideoElement | null) => {
+  const [isBroken, setBroken] = useBroken();
+  const note = (film: HTMLVideoElement | null) => {
     if (film?.duration) setSeconds(film.duration);
+    if (film?.error) setBroken();
   };
+  if (problem && isBroken) {
+    return (
+      <CardStage icon={VideoOff} failed>
+        {problem}
+      </CardStage>
+    );
+  }
   return (
     <span className={s.film}>
       <Picture alt={alt} onOpen={onOpen} onMenu={onMenu}>
         <video
-          // The length may be there before the page listens.
-          ref={noteLength}
+          // It may have been read, or have failed, before the page listens.
+          ref={note}
           src={src}
           muted
           preload="metadata"
-          onLoadedMetadata={({ currentTarget: film }) => noteLength(film)}
+          onLoadedMetadata={({ currentTarget: film }) => note(film)}
+          onError={setBroken}
         />
       </Picture>
       {Number.isFinite(seconds) && seconds > 0 && (

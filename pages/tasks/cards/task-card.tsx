@@ -1,16 +1,17 @@
 import { useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
-import { desktopBridge } from '../../core/base/desktop.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { storedTaskCost } from '../../core/tasks/cost-labels.ts';
 import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
+import { isSavedFile } from '../../forms/assets/read-asset.ts';
 import { Badge, Button, Card, Points } from '../../ui/index.ts';
 import { previewImagesForMode, type TaskPreviewMode } from './card-images.ts';
 import { mayRegenerate, taskCardState } from './card-state.ts';
 import { Film } from './film.tsx';
+import { filesMissing, openTaskFolder } from './missing-files.ts';
 import { orderWords } from './order-words.ts';
 import { type OnResave, resaveResults } from './resave-results.ts';
 import { ResultPreviewDialog } from './result-preview-dialog.tsx';
@@ -95,8 +96,10 @@ export function TaskCard(props: TaskCardProps) {
           singleSquareContent={
             film && (
               <Film
+                key={film}
                 src={film}
                 alt={`${title || '任务'}结果`}
+                problem={isSavedFile(film) && filesMissing}
                 onOpen={() => setOpenIndex(0)}
                 onMenu={() => onImageContextMenu?.(task, film)}
               />
@@ -114,18 +117,18 @@ export function TaskCard(props: TaskCardProps) {
               查看
             </Button>
           )}
-          {onRegenerate && mayRegenerate(task) && (
-            <Button kind="quiet" paid size="xs" disabled={isRegenerateLocked} onClick={() => onRegenerate(task)}>
-              重新生成 <Points>{regeneratePrice}</Points>
-            </Button>
-          )}
           {images.length > 0 && (
             <Button kind="quiet" size="xs" busy={resave.isRunning && '保存中…'} onClick={resave.run}>
               重新保存
             </Button>
           )}
+          {onRegenerate && mayRegenerate(task) && (
+            <Button kind="quiet" paid size="xs" disabled={isRegenerateLocked} onClick={() => onRegenerate(task)}>
+              重新生成 <Points>{regeneratePrice}</Points>
+            </Button>
+          )}
           {outputDir && (
-            <Button kind="quiet" size="xs" onClick={() => void openFolder(outputDir)}>
+            <Button kind="quiet" size="xs" onClick={() => void resave.openFolder(outputDir)}>
               打开目录
             </Button>
           )}
@@ -175,25 +178,19 @@ function Cost({ task }: { task: StoredGenerationTask }) {
   return Number.isFinite(Number(text)) ? <Points>{text}</Points> : <span>{text}</span>;
 }
 
-/** Without the folder there is nothing to show; its tasks can be saved elsewhere. */
-async function openFolder(folder: string): Promise<void> {
-  await desktopBridge()
-    ?.openPath?.(folder)
-    .catch(() => undefined);
-}
-
 function useResave({ task, images, apiClient, onResave }: TaskCardProps) {
   const running = useRef(false);
   const [isRunning, setRunning] = useState(false);
   const [outcome, setOutcome] = useState<string>();
+  const lastPress = useRef(0);
 
   async function run() {
     if (running.current || images.length === 0) return;
+    lastPress.current += 1;
     running.current = true;
     setRunning(true);
     try {
-      const message = await resaveResults(task, images, { apiClient, onResave });
-      if (message) setOutcome(message);
+      setOutcome(await resaveResults(task, images, { apiClient, onResave }));
     } catch (error) {
       setOutcome(messageForSeller(error));
     } finally {
@@ -201,5 +198,12 @@ function useResave({ task, images, apiClient, onResave }: TaskCardProps) {
       setRunning(false);
     }
   }
-  return { run, isRunning, outcome };
+
+  async function openFolder(folder: string) {
+    const press = ++lastPress.current;
+    const problem = await openTaskFolder(folder, images);
+    // A drive that has gone may take longer than saving elsewhere.
+    if (press === lastPress.current) setOutcome(problem);
+  }
+  return { run, isRunning, outcome, openFolder };
 }

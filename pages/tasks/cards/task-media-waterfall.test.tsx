@@ -336,3 +336,38 @@ test('a picture that can not be loaded says so, and its menu is the host’s', a
   await page.getByRole('button', { name: '保温杯 1.5L结果' }).click({ button: 'right' });
   expect(bridge.showMediaContextMenu).toHaveBeenCalledWith({ asset: good, suggestedName: '保温杯 1.5L.jpg' });
 });
+
+test.each([
+  ['pictures', 'multi_image'],
+  ['films', 'motion_transfer'],
+])(
+  'whoever has moved his %s reads that he can save them again, also when he looks for their folder',
+  async (_what, id) => {
+    store({ page: id, status: '已完成', resultImages: ['plrn-local://preview/moved'] });
+    const saves: (() => void)[] = [];
+    show({ page: id, onResave: () => new Promise<void>((end) => saves.push(end)) });
+    const said = page.getByText('找不到文件，可重新保存');
+    await expect.element(said).toBeVisible();
+
+    const folder = page.getByRole('button', { name: '打开目录' });
+    const outcome = page.getByRole('status').filter({ has: said });
+    bridge.openPath.mockRejectedValueOnce(new Error('no such folder'));
+    await page.getByRole('listitem').hover();
+    await folder.click();
+    await expect.element(outcome).toBeVisible();
+
+    // The drive has gone, which takes a while to notice.
+    let notice = () => {};
+    const opening = new Promise<undefined>((_open, refuse) => {
+      notice = () => refuse(new Error('no such drive'));
+    });
+    bridge.openPath.mockReturnValueOnce(opening);
+    await folder.click();
+    await page.getByRole('button', { name: '重新保存' }).click();
+    saves[0]?.();
+    await expect.element(outcome).not.toBeInTheDocument();
+    notice();
+    await folder.hover();
+    await expect.element(outcome).not.toBeInTheDocument();
+  },
+);

@@ -1,8 +1,10 @@
 import { Check, ClockAlert, ImageOff, Minus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { smallPreviewAddress } from '../../../bridge/small-previews.ts';
+import { isSavedFile } from '../../forms/assets/read-asset.ts';
 import { CardStage, Picture, PictureGrid, Progress, useBroken } from '../../ui/index.ts';
 import type { TaskPreviewMode } from './card-images.ts';
+import { filesMissing } from './missing-files.ts';
 
 type TaskStateBadgeProps = {
   failed: boolean;
@@ -83,7 +85,9 @@ type ResultProps = {
 
 function Result({ image, label, state, onOpen, onMenu }: ResultProps) {
   const [isBroken, setBroken] = useBroken();
-  if (isBroken) return <TaskStateBadge {...state} failed pendingLabel="图片加载失败" />;
+  if (isBroken) {
+    return <TaskStateBadge {...state} failed pendingLabel={isSavedFile(image) ? filesMissing : '图片加载失败'} />;
+  }
   return (
     <Picture alt={label} onOpen={onOpen} onMenu={onMenu}>
       <img
