@@ -4,6 +4,7 @@ import type { LoginSession } from '../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { parseWebAddress } from '../core/contracts/web-address.ts';
+import { thingKey } from '../core/tasks/store/own-things.ts';
 import { isOutfitModel, newerModel, type OutfitParameters, validateOutfitSelection } from './outfit-models.ts';
 import { outfitPrompt } from './outfit-prompt.ts';
 import { type OutfitItem, type OutfitPair, outfitPairId } from './pairs.ts';
@@ -12,6 +13,13 @@ import { pictureTaskRecord } from './task-record.ts';
 export interface OutfitSettings extends OutfitParameters {
   requirements: string;
 }
+
+/** A piece of clothing on a model, in whatever round. */
+export const orderedOutfit = (
+  market: BusinessMode,
+  { requirements }: OutfitSettings,
+  { garmentId, modelId }: Pick<OutfitPair, 'garmentId' | 'modelId'>,
+): string => thingKey('outfit_batch', market, [garmentId, modelId], requirements);
 
 interface OutfitTaskInput {
   id: string;
@@ -61,7 +69,7 @@ export function buildOutfitTaskRecord(input: OutfitTaskInput): StoredGenerationT
     settings: { ...settings, model: imageModel },
     aspectRatio,
     prompt: outfitPrompt({ batchId, motionIndex, requirements: settings.requirements }),
-    ordered: { image: pair.id, wish: settings.requirements.trim() },
+    orderedThing: orderedOutfit(input.businessMode, settings, pair),
     urls,
     place: motionIndex,
     batchTime,

@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../core/base/request-errors.ts'
 import { isTaskDone } from '../core/base/status-words.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
-import { isUnsent } from '../core/tasks/image-requests/pending-request.ts';
+import { isUnsent, mayHaveLeft } from '../core/tasks/image-requests/pending-request.ts';
 import { fullDisk, noDownload } from '../core/tasks/saving/saving-host.fixture.ts';
 import { storedTask } from '../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../core/tasks/store/task-records.ts';
@@ -50,12 +50,12 @@ type Hand = readonly [often: number, what: string, act: () => unknown];
 
 /**
  * A page in random hands, and a service that counts what it charges. `open` gives the page after a start of the program,
- * `isAsGood` whether a seller who wanted the one picture has it with the other.
+ * `thingOf` the same text for pictures that are the same to the seller.
  */
 export async function randomShop<Form extends { settings: OutfitParameters }, Own extends Page<Form>>(
   random: () => number,
   open: (setup: TwoRoadSetup) => Own & Page<Form>,
-  isAsGood: (wanted: Order<Form>, other: Order<Form>) => boolean,
+  thingOf: (order: Order<Form>) => string,
 ) {
   const computer = outfitComputer();
   const { answers, tasks } = computer;
@@ -153,9 +153,8 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
       const [wanted, other] = [ordered.get(id), ordered.get(madeGoodBy)];
       const isLater = places.indexOf(madeGoodBy) > places.indexOf(id);
       const isAnswered = isMade(madeGoodBy) || shown.has(madeGoodBy);
-      return (
-        !open.has(id) && !isMade(id) && isLater && isAnswered && isAsGood(wanted as Order<Form>, other as Order<Form>)
-      );
+      const isSame = wanted && other && thingOf(wanted) === thingOf(other);
+      return !open.has(id) && !isMade(id) && isLater && isAnswered && isSame === true;
     };
     for (const { id, madeGoodBy = '' } of now) hidden.set(id, madeGoodBy);
     expect(
@@ -220,12 +219,18 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     await start();
   }
 
+  const thingsOf = (requests: readonly StoredGenerationTask[]): string[] =>
+    requests.map(({ id }) => thingOf(ordered.get(id) as Order<Form>));
+
   return {
     computer,
     charged,
-    ordered,
     hidden,
-    goneIds,
+    thingsOf,
+    /** What the seller has, or is getting. */
+    ownPictures: () => charged.flatMap(({ request, hasFailed }) => (hasFailed ? [] : request)),
+    /** Nobody knows whether the service has them. */
+    hasLost: () => page.readPending().some((request) => !request.taskId && mayHaveLeft(request)),
     below,
     oneOf,
     page: () => page,

@@ -1,5 +1,4 @@
 import type { BusinessMode } from '../core/base/business-mode.ts';
-import { digest } from '../core/base/digest.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
 import { type ImageModelId, imageModelDisplayName } from '../core/contracts/image-models/catalogue.ts';
@@ -23,8 +22,8 @@ interface PictureTask {
   /** The size or ratio that the model is asked for. */
   aspectRatio: string;
   prompt: string;
-  /** The same for every request for the picture, and what the seller wishes beside it. */
-  ordered: { image: string; wish: string };
+  /** What the seller gets with it (`thingKey`). */
+  orderedThing: string;
   /** The addresses of the pictures that the prompt names by their place. */
   urls: readonly string[];
   /** Where the newer route takes them by another name. */
@@ -38,7 +37,7 @@ interface PictureTask {
 
 /** What the records of both pages have in common, whatever the model. */
 export function pictureTaskRecord(task: PictureTask): StoredGenerationTask {
-  const { id, batchId, accountScope, businessMode, session, settings, urls, imageRefs, prompt, ordered } = task;
+  const { id, batchId, accountScope, businessMode, session, settings, urls, imageRefs, prompt } = task;
   const { model, resolution, ratio } = settings;
   const now = new Date((task.batchTime ?? Date.now()) - task.place).toISOString();
   return {
@@ -73,8 +72,7 @@ export function pictureTaskRecord(task: PictureTask): StoredGenerationTask {
       模型: imageModelDisplayName(model),
       比例: ratio,
       分辨率: resolution,
-      orderedImage: digest(ordered.image),
-      orderedWishes: digest(JSON.stringify([model, resolution, ratio, ordered.wish])),
+      orderedThing: task.orderedThing,
       ...task.details,
     },
     createdAt: now,

@@ -31,7 +31,7 @@ export const accountKeys = {
   templatePendingDeletes: 'plrn.saved.templates.pending_deletes.v1',
   templateLock: 'plrn.template.lock.v1',
   lastTemplateSelection: 'plrn.template.last.selection',
-  /** What is known of things whose requests were left unsent; followed by the page. */
+  /** Earlier versions kept there what they knew of orders. All keys that begin with it are deleted. */
   ordersLeft: 'plrn.orders.left.v1',
   batchCompletionsAcked: 'plrn.batch.completion.acked.v1',
   /** Followed by the mode. */

@@ -8,7 +8,6 @@ import type { OutfitPair } from '../pairs.ts';
 import { readPicture } from '../workspace/materials.ts';
 import type { TwoRoadWork } from '../workspace/two-road-work.ts';
 import type { OutfitForm, OutfitMaterial } from './outfit-form.ts';
-import { regenerated } from './pair-states.ts';
 
 interface Batch {
   /** The form as it was when the batch began. */
@@ -16,14 +15,12 @@ interface Batch {
   pairs: readonly OutfitPair[];
   batchId: string;
   outputDir: string;
-  /** A picture once more, from its card. */
-  isRegenerated: boolean;
 }
 
 /** Uploads each photo of the batch once, and gives one request for each pair. */
 export async function buildBatch(
   work: TwoRoadWork<OutfitForm>,
-  { form, pairs, batchId, outputDir, isRegenerated }: Batch,
+  { form, pairs, batchId, outputDir }: Batch,
   assertWanted: () => void,
 ): Promise<StoredGenerationTask[]> {
   const { apiClient, businessMode } = work;
@@ -48,7 +45,7 @@ export async function buildBatch(
     const garment = form.garments.find(({ id }) => id === pair.garmentId);
     const model = form.models.find(({ id }) => id === pair.modelId);
     if (!garment || !model || !session) throw new Refusal('配对素材已变化，请重新确认');
-    const record = buildOutfitTaskRecord({
+    return buildOutfitTaskRecord({
       id: makeClientRequestId('outfit-pair', session),
       batchId,
       pair,
@@ -63,6 +60,5 @@ export async function buildBatch(
       batchTime,
       outputDir,
     });
-    return isRegenerated ? { ...record, details: { ...record.details, [regenerated]: 'true' } } : record;
   });
 }

@@ -2,6 +2,7 @@ import { Shirt } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, useConfirm, WorkPage } from '../../ui/index.ts';
@@ -30,7 +31,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
   const { pending, isSending, isLocked, message, hasFailed } = sharedValues(view);
   const { available, message: reason, priceLabel } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
-  const { count, label, warning } = submitButton(form, pending, work.clock.now());
+  const { count, label } = submitButton(form, pending, work.clock.now());
   const hint = label === allMade ? '如需再生成一批，请点重新分配。' : '实际扣点以最终结果为准';
 
   return (
@@ -52,7 +53,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available || count < 1 || count > 100}
           onSubmit={() => work.submit()}
-          warning={warning}
+          line={<OwnThingsLine things={work.thingsOfPress()} unit="张" />}
           note={progress || (available ? hint : reason || '正在检查可用能力…')}
         >
           {label}

@@ -30,23 +30,16 @@ type Arrangement = Pick<
   | 'made'
 >;
 
-/**
- * What earlier versions kept of what was made: the image models of each pair, of the allocation and of each piece. And of
- * what was being made: its batches, or the last one alone.
- */
-interface EarlierMade {
-  pairs: readonly (OutfitPair & { madeBy?: readonly string[]; runningBatchId?: string | readonly string[] })[];
-  orderedBy?: readonly string[];
-  madePieces?: Readonly<Record<string, readonly string[]>>;
-}
+/** Earlier versions kept the image models that had made a pair, and the batches that were making it, or the last one alone. */
+type StoredPair = OutfitPair & { madeBy?: readonly string[]; runningBatchId?: string | readonly string[] };
 
 /** What is kept of the form. The first version had only the upper half. */
 type OutfitWorkspaceDraft = {
   version: 1;
   materials: readonly StoredMaterial[];
+  pairs: readonly StoredPair[];
   settings: OutfitSettings;
-} & EarlierMade &
-  Partial<Arrangement>;
+} & Partial<Arrangement>;
 
 export const outfitDraft: FormDraft<OutfitForm> = {
   key: accountKeys.outfitWorkspace,
@@ -125,13 +118,8 @@ async function readOutfit(stored: unknown, listPictures: ListPictures) {
   return { form, message: messages.find(Boolean) || '' };
 }
 
-function earlierNotes({ pairs, orderedBy, madePieces = {}, allocationBatchId = '' }: OutfitWorkspaceDraft): string[] {
-  return [
-    ...Object.entries(madePieces).flatMap(([id, models]) => models.map((model) => noteOf(model, id))),
-    ...(orderedBy ?? pairs.flatMap(({ madeBy = [] }) => madeBy)).map((model) => noteOf(model, allocationBatchId)),
-    ...pairs.flatMap(({ id, madeBy = [] }) => madeBy.map((model) => noteOf(model, allocationBatchId, id))),
-  ];
-}
+const earlierNotes = ({ pairs, allocationBatchId = '' }: OutfitWorkspaceDraft): string[] =>
+  pairs.flatMap(({ id, madeBy = [] }) => madeBy.map((model) => noteOf(model, allocationBatchId, id)));
 
 function assertDraft(stored: unknown): asserts stored is OutfitWorkspaceDraft {
   const { version, materials, pairs, settings } = isRecord(stored) ? stored : {};
@@ -179,8 +167,7 @@ function assertArrangement(stored: OutfitWorkspaceDraft): void {
     pairs.every(({ madeBy }) => madeBy === undefined || Array.isArray(madeBy)) &&
     isFlag(stored.avoidDuplicatePoses) &&
     isFlag(stored.allocationDirty) &&
-    Object.values(stored.madePieces ?? {}).every(Array.isArray) &&
-    [stored.orderedBy, stored.made].every((list) => list === undefined || Array.isArray(list)) &&
+    (stored.made === undefined || Array.isArray(stored.made)) &&
     (mode === undefined || mode === 'auto' || mode === 'manual') &&
     typeof batchId === 'string' &&
     batchId.length <= 200;

@@ -1,10 +1,11 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { assetOf, outfitComputer, unknownRequest } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
@@ -13,6 +14,8 @@ import { followMadePairs } from './follow-made-pairs.ts';
 import { createOutfitWorkspace } from './outfit-workspace.ts';
 import { pairStates } from './pair-states.ts';
 import { submitButton } from './submit-button.ts';
+
+afterEach(() => vi.restoreAllMocks());
 
 const pose = Object.fromEntries([11, 12, 13, 14, 15, 16].map((joint) => [joint, { x: joint, y: 0 }]));
 
@@ -37,7 +40,10 @@ async function openPage(computer = outfitComputer()) {
     view,
     message: () => view().message || view().older.message || view().newer.message,
     pending,
-    button: () => submitButton(view().form, pending(), workspace.clock.now()),
+    button: () => ({
+      ...submitButton(view().form, pending(), workspace.clock.now()),
+      own: countOwn(workspace.tasks.ownThings(), workspace.thingsOfPress()),
+    }),
     charged: () => computer.sent.length + computer.sentIds.length,
     async arrange(pieces: number, models: number, each: number, settings: Partial<OutfitSettings> = {}) {
       const assets = (name: string, count: number) =>
@@ -171,50 +177,54 @@ test.each([
   expect([uploading, shown()]).toEqual([[[failure], [failure]], end]);
 });
 
-const remade = '其中已生成的会重做并重新扣点';
-
-test('before a new batch makes again what there is, the seller reads so', async () => {
+test('before a press the seller reads how much of it he has, also being made, of another image model and after a restart', async () => {
   const { computer, ...first } = await openPage();
-  const warning = ({ button }: Pick<typeof first, 'button'>) => button().warning;
-  await first.arrange(2, 3, 1, { model: 'image_gpt' });
-  expect(warning(first)).toBe('');
+  const own = ({ button }: Pick<typeof first, 'button'>) => button().own;
+  await first.arrange(2, 1, 1, { model: 'image_gpt' });
+  expect(own(first)).toBe(0);
   await first.submit();
+  // Those that are being made aren't ordered anew: the second of the first piece alone is.
   first.setQuantity('garment:衣服0', 2);
-  expect(warning(first)).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  expect(own(first)).toBe(1);
   await first.passMinutes(2);
-  expect(warning(first)).toBe(remade);
+  expect(own(first)).toBe(2);
   await first.allocatePairs();
   computer.tasks.writeGenerationTasks([]);
   first.stop();
 
   const later = await openPage(computer);
-  expect(warning(later)).toBe(remade);
+  expect(own(later)).toBe(2);
   later.changeSettings({ model: 'image_gpt_2_5' });
-  expect(warning(later)).toBe('');
-  later.changeSettings({ model: 'image_gpt' });
+  expect(own(later)).toBe(2);
+  later.changeSettings({ requirements: '室内' });
+  expect(own(later)).toBe(0);
+  later.changeSettings({ requirements: '', model: 'image_gpt' });
   await later.submit();
-  expect([computer.sent.length, warning(later)]).toEqual([5, '']);
+  expect([computer.sent.length, own(later)]).toEqual([5, 0]);
 });
 
 test.each([
   ['', false],
   [' and wants no pose twice', true],
-])('who raises the counts%s pays for what is missing only, and reads nothing else', async (_wish, avoidsPoses) => {
-  const page = await openPage();
-  page.setAvoidDuplicatePoses(avoidsPoses);
-  await page.arrange(2, 2, 1, { model: 'image_gpt' });
-  await page.submit();
-  for (const each of [2, 4]) {
-    page.setAllQuantities(each);
-    expect(page.button().warning).toBe('');
+])(
+  'who raises the counts%s pays for what is missing only, and reads how much of that he has',
+  async (_wish, avoidsPoses) => {
+    const page = await openPage();
+    page.setAvoidDuplicatePoses(avoidsPoses);
+    await page.arrange(2, 2, 1, { model: 'image_gpt' });
     await page.submit();
-    expect(page.charged()).toBe(2 * each);
-  }
-  page.setAllQuantities(3);
-  expect(page.button().warning).toBe('');
-  await page.submit();
-  expect(page.charged()).toBe(8);
-});
+    for (const [each, own, charged] of [
+      [2, 0, 4],
+      [4, 4, 8],
+      [3, 0, 8],
+    ] as const) {
+      page.setAllQuantities(each);
+      expect(page.button().own).toBe(own);
+      await page.submit();
+      expect(page.charged()).toBe(charged);
+    }
+  },
+);
 
 test('a number that is typed and taken back leaves the pictures made', async () => {
   const page = await openPage();
@@ -229,7 +239,7 @@ test('a number that is typed and taken back leaves the pictures made', async () 
   page.setQuantity('garment:衣服0', 2);
   page.setAvoidDuplicatePoses(true);
   page.setQuantity('garment:衣服0', 1);
-  expect(page.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
+  expect(page.button()).toEqual({ count: 2, label: '开始生成（2 张）', own: 2 });
 });
 
 test('what is changed and taken back after a restart leaves the pictures made', async () => {
@@ -267,7 +277,7 @@ test('what is changed and taken back after a restart leaves the pictures made', 
   last.removeMaterial(piece);
   await last.addAssets('garment', [assetOf('衣服0')]);
   last.setQuantity(piece, 2);
-  expect(last.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
+  expect(last.button()).toEqual({ count: 2, label: '开始生成（2 张）', own: 2 });
 });
 
 test('what an earlier batch is still making when the next one leaves is not offered again afterwards', async () => {
@@ -297,7 +307,7 @@ test.each([
   await page.arrange(2, 2, 2, { model });
   await page.submit();
   page.setAvoidDuplicatePoses(true);
-  expect(page.button()).toEqual({ count: 4, label: '开始生成（4 张）', warning: '' });
+  expect(page.button().count).toBe(4);
 
   page.recognition.wait = async () => {
     const hasFailed = end === 'fails';
@@ -310,24 +320,23 @@ test.each([
   };
   await page.submit();
   await page.passMinutes(1);
-  expect([page.charged(), page.button()]).toEqual([paid, { count: 0, label: '所选组合均已完成', warning: '' }]);
+  expect([page.charged(), page.button()]).toEqual([paid, { count: 0, label: '所选组合均已完成', own: 0 }]);
 });
 
-test('who is taken twice depends on poses that only the press recognises: the seller reads before that it may make others', async () => {
+test('who comes depends on poses that only the press recognises: the number before it is no lower than what it makes again', async () => {
+  // The models stay in their order.
+  vi.spyOn(Math, 'random').mockReturnValue(0.999);
   const page = await openPage();
-  const { answers, reply } = page.computer;
-  answers.queryOlder = (id) => reply(id, 'processing');
   page.recognition.poseOf = (name) => (name === '模特2.png' ? { ...pose, 11: { x: 99, y: 0 } } : pose);
-  await page.arrange(1, 3, 6, { model: 'image_gpt' });
+  await page.arrange(1, 3, 0, { model: 'image_gpt' });
+  page.togglePair('garment:衣服0', 'model:模特2');
   await page.submit();
+  page.setAllQuantities(2);
   page.setAvoidDuplicatePoses(true);
-  const warnings = [3, 6].map((count) => {
-    page.setAllQuantities(count);
-    return page.button().warning;
-  });
-  expect(warnings).toEqual(['', '上一批仍在生成，再次提交会全部重做并重新扣点']);
+  await page.passMinutes(1);
+  expect(page.button().own).toBe(1);
   await page.submit();
-  expect(page.charged()).toBe(7);
+  expect(page.form().pairs.map(({ modelId }) => modelId)).toEqual(['model:模特0', 'model:模特2']);
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
@@ -346,9 +355,9 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await first.arrange(6, 1, 1, { model });
     await first.submit();
     await first.passMinutes(1);
-    expect(first.button()).toEqual({ count: 0, label: '所选组合正在处理', warning: '' });
+    expect(first.button()).toEqual({ count: 0, label: '所选组合正在处理', own: 0 });
     await first.allocatePairs();
-    const again = { count: 4, label: '开始生成（4 张）', warning: remade };
+    const again = { count: 4, label: '开始生成（4 张）', own: 4 };
     expect(first.button()).toEqual(again);
     first.stop();
 
@@ -358,7 +367,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     const [made] = pairStates(later.form(), later.pending(), later.clock.now()).newPairs;
     await computer.passWhile(later.regenerate(made?.id ?? ''));
     await later.passMinutes(1);
-    expect(later.button()).toEqual({ count: 3, label: '开始生成（3 张）', warning: remade });
+    expect(later.button()).toEqual({ count: 3, label: '开始生成（3 张）', own: 3 });
     await later.submit();
     expect(later.charged()).toBe(10);
   },
@@ -382,7 +391,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
 
     const later = await openPage(computer);
     await later.passMinutes(2);
-    const rest = { count, label: `开始生成（${count} 张）`, warning: '' };
+    const rest = { count, label: `开始生成（${count} 张）`, own: 0 };
     expect(later.button()).toEqual(rest);
     later.setAvoidDuplicatePoses(true);
     expect(later.button().count).toBe(6);
@@ -417,7 +426,7 @@ function loseFirst({ answers }: ReturnType<typeof outfitComputer>): () => void {
   return () => Object.assign(answers, { lookup, lookUpOlder });
 }
 
-const lostAgain = { count: 1, label: '开始生成（1 张）', warning: '上次提交的结果正在核对，再次生成会重新扣点' };
+const lostAgain = { count: 1, label: '开始生成（1 张）', own: 1 };
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
   'a request of %s that never reached the service holds its pair for twenty minutes, and may arrive all the same',
@@ -427,7 +436,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await first.arrange(2, 1, 1, { model });
     await first.submit();
     await first.passMinutes(15);
-    const rest = { count: 1, label: '开始生成（1 张）', warning: '' };
+    const rest = { count: 1, label: '开始生成（1 张）', own: 0 };
     expect(first.button()).toEqual(rest);
     first.stop();
 
@@ -440,7 +449,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     expect([later.charged(), later.button()]).toEqual([3, lostAgain]);
     await later.submit();
     await later.passMinutes(1);
-    expect([later.charged(), later.button()]).toEqual([4, { count: 0, label: '所选组合均已完成', warning: '' }]);
+    expect([later.charged(), later.button()]).toEqual([4, { count: 0, label: '所选组合均已完成', own: 0 }]);
     expect(later.form().pairs.filter(({ id }) => later.isLost(id))).toHaveLength(1);
 
     letArrive();
@@ -483,7 +492,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
       await page.passMinutes(1);
       return [page.charged(), page.button()];
     };
-    const allMade = { count: 0, label: '所选组合均已完成', warning: '' };
+    const allMade = { count: 0, label: '所选组合均已完成', own: 0 };
     // The service refuses the second.
     await order();
     expect(await order()).toEqual([3, allMade]);
@@ -527,30 +536,13 @@ test.each([
   },
 );
 
-test.each(['image_gpt_2_5', 'image_gpt'])(
-  'nobody says that a request of %s is being made while the service can’t even be asked for it',
-  async (model) => {
-    const page = await openPage();
-    const noConnection = () => {
-      throw transportError('network_error');
-    };
-    Object.assign(page.computer.answers, { submit: noConnection, submitOlder: noConnection });
-    Object.assign(page.computer.answers, { lookup: noConnection, lookUpOlder: noConnection });
-    await page.arrange(1, 2, 1, { model });
-    await page.submit();
-    await page.passMinutes(1);
-    page.setAllQuantities(2);
-    expect(page.button().warning).toBe(lostAgain.warning);
-  },
-);
-
 test('a picture that only has to be saved isn’t said to be in work', async () => {
   const page = await openPage();
   page.computer.answers.save = () => noFolder;
   await page.arrange(2, 1, 1);
   await page.submit();
   await page.passMinutes(1);
-  expect(page.button()).toEqual({ count: 0, label: '图片已生成，请重新保存', warning: '' });
+  expect(page.button()).toEqual({ count: 0, label: '图片已生成，请重新保存', own: 0 });
   await page.allocatePairs();
   expect([page.button().count, page.view().message]).toEqual([0, '已分配2张。']);
 });
@@ -563,7 +555,7 @@ test('a piece that was removed and comes back was made all the same', async () =
   page.removeMaterial('garment:衣服0');
   page.computer.tasks.writeGenerationTasks([]);
   await page.arrange(1, 1, 1);
-  expect(page.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: remade });
+  expect(page.button()).toEqual({ count: 1, label: '开始生成（1 张）', own: 1 });
 });
 
 test.each([
@@ -712,13 +704,12 @@ test('what an earlier version has noted as made counts on', async () => {
   first.stop();
   const { made: _, pairs, ...draft } = JSON.parse(texts.get(draftKey) ?? '');
   const madeBy = ['image_gpt_2_5'];
-  const noted = { pairs: [{ ...pairs[0], madeBy }, pairs[1]], madePieces: { [pairs[0].garmentId]: madeBy } };
-  texts.set(draftKey, JSON.stringify({ ...draft, ...noted, orderedBy: madeBy }));
+  texts.set(draftKey, JSON.stringify({ ...draft, pairs: [{ ...pairs[0], madeBy }, pairs[1]] }));
 
   const later = await openPage(computer);
-  expect(later.button()).toEqual({ count: 1, label: '开始生成（1 张）', warning: '' });
+  expect(later.button()).toEqual({ count: 1, label: '开始生成（1 张）', own: 0 });
   await later.allocatePairs();
-  expect(later.button()).toEqual({ count: 2, label: '开始生成（2 张）', warning: remade });
+  expect(later.button().count).toBe(2);
 });
 
 test.each<[end: string, label: string, runningBatchId: (id: string) => unknown]>([

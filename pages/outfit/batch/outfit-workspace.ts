@@ -3,11 +3,12 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import type { LibraryAsset } from '../../forms/assets/library-asset.ts';
 import { allocateOutfitPairs } from '../allocate-pairs.ts';
 import { changedParameters } from '../outfit-models.ts';
-import type { OutfitSettings } from '../outfit-task.ts';
-import type { PairingMode } from '../pairs.ts';
+import { type OutfitSettings, orderedOutfit } from '../outfit-task.ts';
+import { mostPairs, type OutfitPair, type PairingMode } from '../pairs.ts';
 import { groupOutfitPoses } from '../poses/pose-groups.ts';
 import type { OutfitPoseSignature } from '../poses/pose-signature.ts';
 import { checkPictures, importPicture, mostMaterials } from '../workspace/materials.ts';
@@ -27,7 +28,7 @@ import {
 } from './allocation.ts';
 import { buildBatch } from './build-batch.ts';
 import { outfitDraft } from './outfit-draft.ts';
-import type { MaterialKind, OutfitForm, OutfitMaterial } from './outfit-form.ts';
+import { type MaterialKind, type OutfitForm, type OutfitMaterial, totalOf } from './outfit-form.ts';
 import { pairStates, withRunningPairs } from './pair-states.ts';
 
 /** The picture, and what its seller calls it now: the library knows a photo by its first name. */
@@ -86,20 +87,24 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       return pictures;
     });
 
+  const newDraws = () => Array.from({ length: mostMaterials }, Math.random);
+  /** The next allocation is drawn with these, so the page can say before what it makes. */
+  let draws = newDraws();
+  function allocate() {
+    const { models, avoidDuplicatePoses, poseGroups: before } = form();
+    const poseGroups = avoidDuplicatePoses ? groupOutfitPoses(models, Object.fromEntries(signatures), before) : before;
+    const left = [...draws];
+    return { poseGroups, ...allocateOutfitPairs({ ...form(), poseGroups, random: () => left.pop() ?? 0 }) };
+  }
+
   /** Finds a model for each picture. The poses are recognised on this computer, for those who want none twice. */
   function allocatePairs(): Promise<void> {
     const { avoidDuplicatePoses } = form();
     return during('poses', avoidDuplicatePoses ? '正在本地识别模特姿势…' : '', async (assertWanted) => {
-      const { garments, models, quantities } = form();
-      const wish = { garments, models, quantities };
       // Counts that can't be met end it before any photo is looked at.
-      allocateOutfitPairs({ ...wish, avoidDuplicatePoses: false, poseGroups: {} });
-      let { poseGroups } = form();
-      if (avoidDuplicatePoses) {
-        await recognisePoses(assertWanted);
-        poseGroups = groupOutfitPoses(models, Object.fromEntries(signatures), poseGroups);
-      }
-      const { pairs, warnings } = allocateOutfitPairs({ ...wish, avoidDuplicatePoses, poseGroups });
+      allocate();
+      if (avoidDuplicatePoses) await recognisePoses(assertWanted);
+      const { pairs, poseGroups, warnings } = allocate();
       work.saveWorkspaceDraft({
         ...form(),
         pairs,
@@ -109,17 +114,20 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         allocationMode: 'auto',
         allocationBatchId: newBatchId(),
       });
+      draws = newDraws();
       // An earlier batch may be making all of them: the button is grey then.
       const { newPairs } = pairStates(form(), work.readPending(), work.clock.now());
       return `已分配${pairs.length}张${newPairs.length > 0 ? '，点击开始生成即可提交' : ''}。`;
     });
   }
 
+  const unknownModels = () =>
+    form().models.filter(({ id }) => form().poseGroups[id]?.status !== 'manual' && !signatures.has(id));
+
   async function recognisePoses(assertWanted: () => void): Promise<void> {
     detection = new AbortController();
     const { signal } = detection;
-    const { models, poseGroups } = form();
-    const unknown = models.filter(({ id }) => poseGroups[id]?.status !== 'manual' && !signatures.has(id));
+    const unknown = unknownModels();
     let done = 0;
     const tell = () => work.tellProgress(`已识别 ${done}/${unknown.length} 张模特图`);
     tell();
@@ -140,6 +148,27 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     const { newer, older } = work.view.getState();
     return [...newer.pending, ...older.pending];
   };
+
+  /** What the next press makes. */
+  function thingsOfPress(): string[] {
+    const { garments, models, quantities, settings, allocationDirty, avoidDuplicatePoses } = form();
+    const thingOf = (pair: Pick<OutfitPair, 'garmentId' | 'modelId'>) =>
+      orderedOutfit(work.businessMode, settings, pair);
+    const isPossible = models.length > 0 && totalOf(form()) <= mostPairs;
+    if (allocationDirty && !isPossible) return [];
+    if (allocationDirty && avoidDuplicatePoses && unknownModels().length > 0) {
+      // The press recognises their poses first, and these decide who comes: perhaps all whom the seller has already.
+      const own = work.tasks.ownThings();
+      const hadOf = (thing: string) => Array<string>(countOwn(own, [thing], true)).fill(thing);
+      return garments.flatMap(({ id: garmentId }) =>
+        models
+          .flatMap(({ id: modelId }) => hadOf(thingOf({ garmentId, modelId })))
+          .slice(0, quantities[garmentId] ?? 0),
+      );
+    }
+    const next = allocationDirty ? { ...form(), pairs: allocate().pairs, allocationBatchId: 'next' } : form();
+    return pairStates(next, shownPending(), work.clock.now()).newPairs.map(thingOf);
+  }
 
   /** Sends what needs a picture: all new pairs, or those that are named. */
   async function submit(pairIds?: readonly string[], isRegenerating = false): Promise<void> {
@@ -168,7 +197,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       refuseUnless(isDistinct, '配对记录重复，尚未提交；请调整组合');
       refuseUnless(pairs.length > 0, '请先选择新组合；已提交或已完成的组合会自动跳过');
       const batchId = arranged.allocationBatchId || newBatchId();
-      const batch = { form: arranged, pairs, batchId, outputDir, isRegenerated: isRegenerating };
+      const batch = { form: arranged, pairs, batchId, outputDir };
       const replaced = pending.filter(
         (request) => isUnsent(request) && (!pairIds || pairIds.includes(request.details?.outfitPairId ?? '')),
       );
@@ -213,6 +242,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         return { ...given, settings: changedParameters(given.settings, changes, offered, '请选择换装流程支持的模型') };
       }),
 
+    thingsOfPress,
     submit: (pairIds?: readonly string[]) => submit(pairIds),
     /** Nobody knows what became of the last picture that was ordered of the pair, and it may have been paid for. */
     isLost(pairId: string): boolean {

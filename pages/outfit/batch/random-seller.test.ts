@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { assetOf } from '../outfit-page.fixture.ts';
 import type { OutfitPair } from '../pairs.ts';
 import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
@@ -12,13 +13,11 @@ import { allMade, submitButton } from './submit-button.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
-/** The same clothes on the same model, with the same settings. */
-function isAsGood(wanted: Order<OutfitForm>, other: Order<OutfitForm>): boolean {
-  const [one, another] = [wanted, other].map(({ request: { details }, form }) =>
-    JSON.stringify([details?.outfitGarmentId, details?.outfitModelId, form.settings]),
-  );
-  return one === another;
-}
+/** The same clothes on the same model, with the same words. */
+const thingOf = ({ request: { details }, form }: Order<OutfitForm>): string =>
+  JSON.stringify([details?.outfitGarmentId, details?.outfitModelId, form.settings.requirements]);
+
+const standing = Object.fromEntries([11, 12, 13, 14, 15, 16].map((joint) => [joint, { x: joint, y: 0 }]));
 
 /** Does forty things in any order, and checks each press. Gives how many failures were left out as made good. */
 async function sell(seed: number): Promise<number> {
@@ -28,20 +27,14 @@ async function sell(seed: number): Promise<number> {
   const open = (setup: TwoRoadSetup) => {
     stopFollowing();
     stopFollowing = followMadePairs(setup.parts.storage, setup.parts.tasks);
-    return createOutfitWorkspace(setup, async () => {
+    return createOutfitWorkspace(setup, async ({ name }) => {
       await setup.parts.clock.pause(below(3) * 10_000);
-      return null;
+      return /[012]/.test(name) ? standing : null;
     });
   };
-  const shop = await randomShop<OutfitForm, OutfitWorkspace>(random, open, isAsGood);
+  const shop = await randomShop<OutfitForm, OutfitWorkspace>(random, open, thingOf);
   const { computer, charged, page, below, oneOf, during } = shop;
   const story: string[] = [`seller ${seed}`];
-  const pieceOf = ({ details, selectedClientModel }: StoredGenerationTask) =>
-    `${details?.outfitGarmentId} ${selectedClientModel}`;
-  const countOf = (piece: string) =>
-    charged.filter(({ request, hasFailed }) => !hasFailed && pieceOf(request) === piece).length;
-  /** By piece and image model: the pictures beside which the seller has knowingly ordered more. */
-  const known = new Map<string, number>();
 
   function changeAndTakeBack(): void {
     const { garments, quantities, avoidDuplicatePoses, settings } = page().form();
@@ -82,15 +75,21 @@ async function sell(seed: number): Promise<number> {
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const isNew = page().form().allocationDirty;
     const pending = page().readPending();
-    const { count, label, warning } = submitButton(page().form(), pending, page().clock.now());
+    const { count, label } = submitButton(page().form(), pending, page().clock.now());
     if (label === allMade) checkAllMade();
     if (count < 1 || count > 100) return;
-    const before = new Map(charged.map(({ request }) => [pieceOf(request), countOf(pieceOf(request))]));
+    const read = countOwn(page().tasks.ownThings(), page().thingsOfPress());
+    const { avoidDuplicatePoses } = page().form();
+    const isSure = !(isNew && avoidDuplicatePoses) && Object.keys(trouble).length === 0 && !shop.hasLost();
+    const own = shop.thingsOf(shop.ownPictures());
     if (below(2) === 0) changeAndTakeBack();
     const paid = await during(page().submit, trouble);
     const { message } = page().view.getState();
-    story.push(`${label} ${warning} ${paid.length} ${message}`);
-    const { pairs, settings, allocationBatchId } = page().form();
+    story.push(`${label} ${read} ${paid.length} ${message}`);
+    const again = shop.thingsOf(paid).filter((thing) => own.includes(thing) && own.splice(own.indexOf(thing), 1));
+    expect(read, story.join('\n')).toBeGreaterThanOrEqual(again.length);
+    if (isSure && paid.length > 0) expect(read, story.join('\n')).toBe(again.length);
+    const { pairs, allocationBatchId } = page().form();
     running.set(allocationBatchId, [...(running.get(allocationBatchId) ?? []), ...pending]);
     // That there is nothing new is no reason: the button has offered pictures.
     const isRefused = message !== '' && !message.startsWith('请先选择新组合');
@@ -99,19 +98,11 @@ async function sell(seed: number): Promise<number> {
     const least = isNew ? pairs.filter((pair) => !isBeingMade(pair)).length : count;
     const isAsSaid = paid.length >= expected(least) && paid.length <= expected(count);
     expect(Number.isNaN(expected(count)) || isAsSaid, story.join('\n')).toBe(true);
-
-    const pieces = pairs.map(({ garmentId }) => `${garmentId} ${settings.model}`);
-    if (warning && paid.length > 0) for (const piece of pieces) known.set(piece, before.get(piece) ?? 0);
-    for (const piece of paid.map(pieceOf)) {
-      const wanted = pieces.filter((other) => other === piece).length;
-      expect(countOf(piece) - (known.get(piece) ?? 0), story.join('\n')).toBeLessThanOrEqual(wanted);
-    }
   }
 
   async function regenerate(): Promise<void> {
     const pair = oneOf(page().form().pairs);
-    const paid = pair ? await during(() => page().regenerate(pair.id)) : [];
-    for (const piece of paid.map(pieceOf)) known.set(piece, (known.get(piece) ?? 0) + 1);
+    if (pair) await during(() => page().regenerate(pair.id));
   }
 
   async function pressForNewBatch(): Promise<void> {
@@ -154,6 +145,6 @@ async function sell(seed: number): Promise<number> {
 
 test('sellers with random hands pay what the button says, and never unread for what they have; nothing of it is hidden', async () => {
   let hidden = 0;
-  for (let seed = 0; seed < 60; seed += 1) hidden += await sell(seed);
+  for (let seed = 0; seed < 100; seed += 1) hidden += await sell(seed);
   expect(hidden).toBeGreaterThan(10);
 });

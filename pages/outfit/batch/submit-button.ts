@@ -1,25 +1,20 @@
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { type OutfitForm, totalOf } from './outfit-form.ts';
-import { pairStates, remadePieces } from './pair-states.ts';
+import { pairStates } from './pair-states.ts';
 
 /**
- * What the main button says, how many pictures a press pays for, and what the seller has to know before. Of a new allocation
- * an earlier batch may be making some: a press pays for the others only.
+ * What the main button says, and how many pictures a press pays for. Of a new allocation an earlier batch may be making some: a
+ * press pays for the others only.
  */
 export function submitButton(form: OutfitForm, pending: readonly StoredGenerationTask[], now: number) {
-  const states = pairStates(form, pending, now);
-  const { newPairs, processingPairs } = states;
+  const { newPairs, processingPairs } = pairStates(form, pending, now);
   const count = form.allocationDirty ? totalOf(form) : newPairs.length;
   const saving = pending
     .filter((task) => isUnsaved(task) && task.selectedClientModel === form.settings.model)
     .map(({ details }) => details?.outfitPairId);
   const areOnlyUnsaved = processingPairs.every(({ id }) => saving.includes(id));
-  return {
-    count,
-    label: labelOf(form, count, processingPairs.length, areOnlyUnsaved),
-    warning: remadePieces(form, states, pending, now),
-  };
+  return { count, label: labelOf(form, count, processingPairs.length, areOnlyUnsaved) };
 }
 
 /** While nothing can be ordered, it says why. */

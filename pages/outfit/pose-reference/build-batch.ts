@@ -27,8 +27,6 @@ interface PoseBatch {
   order: string;
   model: Material;
   pictures: readonly PosePicture[];
-  /** All poses that are bound. */
-  pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
   outputDir: string;
 }
@@ -39,7 +37,7 @@ export type ImportPose = (pose: PoseEntry, assertWanted: () => void) => Promise<
 export async function buildPoseBatch(
   work: TwoRoadWork<PoseForm>,
   importPose: ImportPose,
-  { batchId, order, model, pictures, pool, settings, outputDir }: PoseBatch,
+  { batchId, order, model, pictures, settings, outputDir }: PoseBatch,
   assertWanted: () => void,
 ): Promise<StoredGenerationTask[]> {
   const { apiClient, businessMode } = work;
@@ -98,7 +96,6 @@ export async function buildPoseBatch(
       batchTime,
       garmentOutputNumber,
       pose,
-      drawnFrom: settings.mode === 'random' ? pool : undefined,
       model: modelPicture,
       garment: { ...garmentPicture, name: names.get(garment.assetId) ?? garment.name },
       poseUpload,

@@ -5,7 +5,6 @@ import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { isOutfitModel, validateOutfitSelection } from '../outfit-models.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
 import { type Material, mostMaterials } from '../workspace/materials.ts';
-import { storedPictures, withOrdersAsListed } from './ordered-pictures.ts';
 import { distinctPoses, type PoseEntry } from './pose-entry.ts';
 import { firstPoseForm, type PoseForm, type PoseGenerationSettings } from './pose-form.ts';
 
@@ -20,7 +19,7 @@ type CountedPicture = StoredPicture & { count: number };
 type PoseWorkspaceDraft = { settings: PoseGenerationSettings; pool: readonly PoseEntry[] } & (
   | { version: 1; person: StoredPicture | null }
   | { version: 2; people: unknown }
-  | { version: 3; model: unknown; garments: unknown; orders?: unknown }
+  | { version: 3; model: unknown; garments: unknown }
 );
 
 const mostPoses = 10_000;
@@ -36,7 +35,6 @@ export const poseDraft: FormDraft<PoseForm> = {
     ...form,
   }),
   read: readPoseDraft,
-  withTasks: withOrdersAsListed,
 };
 
 /** The poses that a seller binds, each once. */
@@ -67,7 +65,6 @@ async function readPoseDraft(stored: unknown, listPictures: ListPictures) {
     quantities: Object.fromEntries(garments.map(({ assetId, count }) => [assetId, count])),
     pool,
     settings,
-    orders: storedPictures(stored.version === 3 ? stored.orders : undefined, { settings, pool }),
   };
   const messages = [
     kept.length < garments.length && '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复',

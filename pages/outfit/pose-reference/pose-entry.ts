@@ -1,4 +1,3 @@
-import { digest } from '../../core/base/digest.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 
@@ -18,10 +17,6 @@ export function poseEntryKey(entry: unknown): string {
   refuseUnless(isNamed, '姿势条目标识无效');
   return `${source}:${id}`;
 }
-
-/** The same for the same poses, in whatever order. */
-export const poseSetKey = (entries: readonly PoseEntry[]): string =>
-  digest(JSON.stringify(entries.map(poseEntryKey).toSorted()));
 
 /** Each pose once: where it comes first, as it comes last. */
 export function distinctPoses(entries: readonly PoseEntry[]): PoseEntry[] {

@@ -1,4 +1,5 @@
-import type { KnownOrders } from '../../core/tasks/last-orders.ts';
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
 import type { Material } from '../workspace/materials.ts';
 import type { PoseMode } from './draw-poses.ts';
@@ -19,9 +20,15 @@ export interface PoseForm {
   quantities: Readonly<Record<string, number>>;
   pool: readonly PoseEntry[];
   settings: PoseGenerationSettings;
-  /** The last requests of each picture (`ordered-pictures.ts`). */
-  orders: KnownOrders;
 }
+
+/** The model in a piece of clothing, in any pose. */
+export const orderedPicture = (
+  market: BusinessMode,
+  { prompt, ratio }: PoseGenerationSettings,
+  modelId: string | undefined,
+  garmentId: string,
+): string => thingKey('pose_generation', market, [modelId, garmentId], prompt, ratio);
 
 const poseGenerationDefaultSettings: PoseGenerationSettings = {
   model: newerModel,
@@ -38,5 +45,4 @@ export const firstPoseForm: PoseForm = {
   quantities: {},
   pool: [],
   settings: poseGenerationDefaultSettings,
-  orders: {},
 };

@@ -1,4 +1,5 @@
 import { Accessibility } from 'lucide-react';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
@@ -27,7 +28,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const { model, pool, settings } = form;
   const total = poseTotalOf(form);
-  const { label, warning } = submitButton(form, pending);
+  const { label, had } = submitButton(form, pending, businessMode, work.tasks.ownThings());
   const isReady = model !== null && pool.length > 0 && settings.prompt.trim() !== '' && total >= 1 && total <= 100;
   // The older road is that of the other page, and speaks of its clothes.
   const ownMessage = message.replaceAll('换装', '图片');
@@ -65,7 +66,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
-          warning={warning}
+          line={<OwnThingsLine things={[...had.keys()]} own={had} drawn="图片" />}
           note={progress || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
           {label}

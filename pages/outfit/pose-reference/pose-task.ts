@@ -12,8 +12,8 @@ import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import { characterCount, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
 import { isOutfitModel, newerModel, validateOutfitSelection } from '../outfit-models.ts';
 import { pictureTaskRecord } from '../task-record.ts';
-import { type PoseEntry, poseEntryKey, poseSetKey } from './pose-entry.ts';
-import type { PoseGenerationSettings } from './pose-form.ts';
+import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
+import { orderedPicture, type PoseGenerationSettings } from './pose-form.ts';
 
 /** Stands before what the seller writes. It names the three references in the order in which they are sent. */
 export const poseReferencePromptPreamble = [
@@ -45,8 +45,6 @@ interface PoseTaskInput {
   /** Its place among those of the same piece, from 1: files are numbered by it. */
   garmentOutputNumber: number;
   pose: PoseEntry;
-  /** The poses that it was drawn from, where it was. */
-  drawnFrom?: readonly PoseEntry[] | undefined;
   model: ReferencePicture;
   garment: ReferencePicture;
   poseUpload: UploadedFile;
@@ -58,8 +56,7 @@ interface PoseTaskInput {
 
 /** The request that shows the model in a piece of clothing and a pose. */
 export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationTask {
-  const { id, batchId, index, garmentOutputNumber, pose, drawnFrom, model, garment, session, outputDir, settings } =
-    input;
+  const { id, batchId, index, garmentOutputNumber, pose, model, garment, session, outputDir, settings } = input;
   const { accountScope } = currentAccountScope();
   const isOwn = accountScope !== '' && accountScopeOf(session) === accountScope;
   refuseUnless(isOwn, '账号已变化，请在当前账号重新准备任务');
@@ -97,8 +94,7 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
     settings: { ...settings, model: imageModel },
     aspectRatio,
     prompt: poseReferencePromptPreamble + prompt,
-    // Without its number: whoever orders one picture fewer gets the missing one as the first.
-    ordered: { image: JSON.stringify([model.localAssetId, garment.localAssetId]), wish: prompt },
+    orderedThing: orderedPicture(input.businessMode, settings, model.localAssetId, garment.localAssetId),
     urls,
     place: index,
     batchTime: input.batchTime,
@@ -107,7 +103,6 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
       poseGenerationJobId: `${batchId}:${index}`,
       poseGenerationReferenceVersion: isNewer ? '3.5' : '3',
       poseGenerationPoseKey: poseKey,
-      ...(drawnFrom && { poseDrawnFrom: poseSetKey(drawnFrom) }),
       ...(pose.source === 'custom'
         ? { poseSource: 'custom', poseCustomAssetId: pose.assetId }
         : { poseSource: 'system', poseTemplateId: String(pose.templateId) }),

@@ -5,13 +5,13 @@ import { installationKeys } from '../../core/base/storage-keys.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
 import { sharedValues } from '../workspace/view-values.ts';
 import type { PoseMode } from './draw-poses.ts';
-import { followDroppedPictures } from './follow-dropped-pictures.ts';
 import type { PoseGenerationSettings } from './pose-form.ts';
 import { createPoseWorkspace } from './pose-workspace.ts';
 import { submitButton } from './submit-button.ts';
@@ -51,6 +51,14 @@ async function openPage(computer = outfitComputer()) {
       for (let second = 0; second < minutes * 60; second += 3) await computer.pass(3_000);
     },
   };
+}
+
+type Page = Awaited<ReturnType<typeof openPage>>;
+
+/** What the main button says, and how many of the same pictures the seller has. */
+function buttonOf({ form, readPending, tasks }: Pick<Page, 'form' | 'readPending' | 'tasks'>) {
+  const { had, ...button } = submitButton(form(), readPending(), 'domestic', tasks.ownThings());
+  return { ...button, own: countOwn(had, [...had.keys()], true) };
 }
 
 test.each(['image_gpt_2_5', 'image_gpt', 'image_ombrix3_1'])(
@@ -207,7 +215,7 @@ test('what never left isn’t sent by asking about it: its picture may have been
   expect([page.message(), page.computer.sentIds.length]).toEqual(['任务尚未提交，请确认后再生成', 1]);
 });
 
-type Act = (page: Awaited<ReturnType<typeof openPage>>) => unknown;
+type Act = (page: Page) => unknown;
 
 const takenBack = (model: string): [there: Act, back: Act][] => [
   [(page) => page.changeSettings({ prompt: '自然光a' }), (page) => page.changeSettings({ prompt: '自然光' })],
@@ -244,7 +252,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     const details = { poseGarmentAssetId: '别的', poseGarmentName: '衣服0.png' };
     computer.tasks.upsertGenerationTasks([storedTask({ page: 'pose_generation', outputDir: 'D:\\新', details })]);
     let later = await openPage(computer);
-    const label = () => submitButton(later.form(), later.readPending()).label;
+    const label = () => buttonOf(later).label;
     const rest = `继续生成 · ${10 - before} 张`;
     for (const [there, back] of takenBack(model)) {
       await there(later);
@@ -287,21 +295,11 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     later.changeSettings({ prompt: '影棚' });
     await later.generate();
     later.changeSettings({ prompt: '自然光' });
-    const button = ({ form, readPending }: Pick<typeof later, 'form' | 'readPending'>) =>
-      submitButton(form(), readPending());
-    expect(button(later)).toEqual({ count: rest, label: `继续生成 · ${rest} 张`, warning: '' });
+    expect(buttonOf(later)).toMatchObject({ count: rest, label: `继续生成 · ${rest} 张` });
 
-    // With other poses he has had them all since.
     Object.assign(answers, { submit, submitOlder });
-    later.changeSettings({ mode: 'sequence' });
     await later.generate();
-    await later.passMinutes(1);
-    later.changeSettings({ mode: 'random' });
-    expect(button(later)).toMatchObject({ count: rest, warning: '其中已生成的会重做并重新扣点' });
-    answers.query = (id) => taskReply(id, 'running');
-    answers.queryOlder = (id) => computer.reply(id, 'processing');
-    await later.generate();
-    expect(button(later)).toMatchObject({ count: 11, warning: '上一批仍在生成，再次提交会全部重做并重新扣点' });
+    expect(buttonOf(later)).toMatchObject({ count: 11, own: 11 });
   },
 );
 
@@ -316,28 +314,22 @@ test('a line break behind the words makes no other order, also after one that an
   };
   await first.arrange([3], { prompt: '自然光\n' });
   await first.generate();
-  const button = ({ form, readPending }: typeof first) => submitButton(form(), readPending());
-  const rest = { count: 2, label: '继续生成 · 2 张', warning: '' };
-  const isMade = { count: 3, warning: '上一批仍在生成，再次提交会全部重做并重新扣点' };
-  expect(button(first)).toEqual(rest);
+  const rest = { count: 2, label: '继续生成 · 2 张' };
+  expect(buttonOf(first)).toMatchObject(rest);
   for (const prompt of ['自然光', ' 自然光\n\n']) {
     first.changeSettings({ prompt });
-    expect(button(first)).toEqual(rest);
-    expect(submitButton(first.form(), [])).toMatchObject(isMade);
+    expect(buttonOf(first)).toMatchObject(rest);
+    expect(buttonOf({ ...first, readPending: () => [] })).toMatchObject({ count: 3, own: 1 });
   }
 
   first.changeSettings({ prompt: '自然光\n' });
   first.stop();
-  const [wishes = ''] = Object.values(first.form().orders).flatMap((orders) => orders.map((order) => order.wishes));
   const order = first.readPending()[0]?.details?.poseOrder ?? '';
-  for (const [key, text] of storage.texts) {
-    storage.texts.set(key, text.replaceAll(wishes, 'ad2737c0a55b0a85').replaceAll(order, '4f216f2a2fff8ef2'));
-  }
-  const later = await openPage(computer);
-  expect([button(later), submitButton(later.form(), [])]).toMatchObject([rest, isMade]);
+  for (const [key, text] of storage.texts) storage.texts.set(key, text.replaceAll(order, '4f216f2a2fff8ef2'));
+  expect(buttonOf(await openPage(computer))).toMatchObject(rest);
 });
 
-test('what is left is not paid for unread either, however often the same was ordered in other poses', async () => {
+test('before the seller sends what was left he reads how many of these he has ordered since', async () => {
   const page = await openPage();
   const { answers } = page.computer;
   const { submit } = answers;
@@ -345,19 +337,18 @@ test('what is left is not paid for unread either, however often the same was ord
     throw transportError('network_error', { neverLeft: true });
   };
   await page.arrange([1]);
+  page.setPosePool(poses.slice(0, 1));
   await page.generate();
+  const rest = { count: 1, label: '继续生成 · 1 张' };
+  expect(buttonOf(page)).toEqual({ ...rest, own: 0 });
   answers.submit = submit;
   page.changeSettings({ mode: 'sequence' });
-  for (let press = 0; press < 10; press += 1) {
-    await page.generate();
-    await page.passMinutes(1);
-  }
-  page.changeSettings({ mode: 'random' });
-  const button = () => submitButton(page.form(), page.readPending());
-  expect(button()).toEqual({ count: 1, label: '继续生成 · 1 张', warning: '其中已生成的会重做并重新扣点' });
-  answers.query = (id) => taskReply(id, 'running');
+  for (let press = 0; press < 3; press += 1) await page.generate();
+  page.setPosePool(poses.slice(1));
   await page.generate();
-  expect(button().warning).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
+  page.setPosePool(poses.slice(0, 1));
+  page.changeSettings({ mode: 'random' });
+  expect(buttonOf(page)).toEqual({ ...rest, own: 3 });
 });
 
 test('what is left of a piece that has gone from the library is not sent in place of the others', async () => {
@@ -368,10 +359,9 @@ test('what is left of a piece that has gone from the library is not sent in plac
   };
   await first.generate();
   first.stop();
-  const labelOf = ({ form, readPending }: typeof first) => submitButton(form(), readPending()).label;
-  expect(labelOf(await openPage(computer))).toBe('继续生成 · 3 张');
+  expect(buttonOf(await openPage(computer)).label).toBe('继续生成 · 3 张');
   computer.library.delete('衣服0');
-  expect(labelOf(await openPage(computer))).toBe('开始生成 · 1 张');
+  expect(buttonOf(await openPage(computer)).label).toBe('开始生成 · 1 张');
 });
 
 test.each([
@@ -408,13 +398,15 @@ test.each([
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
-  'with %s there were points for one picture of two: whoever then orders one more, as the page says, has both',
+  'with %s there were points for one picture of two: whoever then orders one more has both',
   async (model) => {
     const page = await openPage();
     const { answers, tasks } = page.computer;
     const charged: string[] = [];
     let points = 1;
     const paying = (answer: typeof answers.submit) => (id: string) => {
+      // No answer comes in no time.
+      void page.computer.pass(1);
       if (charged.length === points) throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
       charged.push(id);
       return answer(id);
@@ -429,7 +421,6 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await page.generate();
     await page.passMinutes(1);
     expect(shown().filter((task) => isAt(task, 'failed'))).toHaveLength(1);
-    expect(submitButton(page.form(), []).warning).toBe('再次生成会重做并重新扣点，请只保留失败的服装和张数');
     points = 9;
     page.setGarmentCount('衣服0', 1);
     await page.generate();
@@ -438,85 +429,11 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
-test('a failed pose shows until it is made; where poses were drawn, any of those that were bound will do', async () => {
-  const page = await openPage();
-  const { answers, sentIds, tasks } = page.computer;
-  const bound = (ids: string) => page.setPosePool(poses.filter(({ templateId }) => ids.includes(templateId)));
-  let failing = 0;
-  answers.query = (id) => taskReply(id, sentIds.indexOf(id) === failing ? 'failed' : 'completed');
-  /** By pose: what shows a failure after a press. */
-  const failuresAfter = async (ids: string, count: number, mode: PoseMode = 'sequence', fails = false) => {
-    bound(ids);
-    page.setGarmentCount('衣服0', count);
-    page.changeSettings({ mode });
-    failing = fails ? sentIds.length + count - 1 : -1;
-    const warning = () => submitButton(page.form(), []).warning;
-    await page.generate();
-    await page.passMinutes(1);
-    if (fails) expect(warning()).toContain('请只保留失败的服装和张数');
-    const shown = tasks.loadGenerationTasks().filter((task) => isAt(task, 'failed') && !isMadeGood(task));
-    return shown.map(({ details }) => details?.poseTemplateName).join('');
-  };
-  await page.arrange([1]);
-  expect(await failuresAfter('ab', 2, 'sequence', true)).toBe('b');
-  expect(await failuresAfter('a', 1)).toBe('b');
-  expect(await failuresAfter('cd', 2, 'random')).toBe('b');
-  expect(await failuresAfter('b', 1, 'random')).toBe('');
-
-  const drawn = await failuresAfter('ab', 2, 'random', true);
-  expect(drawn).toMatch(/^[ab]$/);
-  expect(await failuresAfter('cd', 2, 'random')).toBe(drawn);
-  expect(await failuresAfter(drawn === 'a' ? 'b' : 'a', 1)).toBe(drawn);
-  expect(await failuresAfter('ba', 1, 'random')).toBe('');
-});
-
-test.each(['image_gpt_2_5', 'image_gpt'])(
-  'of three poses of %s one fails and is made alone: then nobody is sent to look for it, also once its card is closed',
-  async (model) => {
-    const { computer, ...page } = await openPage();
-    const { answers, tasks } = computer;
-    const bound = (ids: string) => {
-      page.setPosePool(poses.filter(({ templateId }) => ids.includes(templateId)));
-      page.setGarmentCount('衣服0', ids.length);
-    };
-    const order = async () => {
-      await page.generate();
-      await page.passMinutes(1);
-    };
-    const warning = () => submitButton(page.form(), []).warning;
-    const failing = () => tasks.loadGenerationTasks().find(({ details }) => details?.poseTemplateName === 'b')?.id;
-    const { query, queryOlder } = answers;
-    answers.query = (id) => (id === failing() ? taskReply(id, 'failed') : query(id));
-    answers.queryOlder = (id) => (id === failing() ? computer.reply(id, 'failed') : queryOlder(id));
-    await page.arrange([3], { model, mode: 'sequence' });
-    bound('abc');
-    await order();
-    expect(warning()).toContain('请只保留失败的服装和张数');
-
-    // Made alone, it fails once more.
-    bound('b');
-    await order();
-    bound('abc');
-    expect(warning()).toContain('请只保留失败的服装和张数');
-    Object.assign(answers, { query, queryOlder });
-    bound('b');
-    await order();
-    bound('abc');
-    expect(warning()).toBe('');
-
-    tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(isMadeGood));
-    page.stop();
-    const later = await openPage(computer);
-    expect(submitButton(later.form(), []).warning).toBe('');
-  },
-);
-
-/** The program as it is after a start. What its list of tasks has dropped before, only the draft may still know. */
+/** The program as it is after a start: its list of tasks no longer knows what it has dropped before. */
 function startProgram(computer: ReturnType<typeof outfitComputer>) {
   computer.signInAgain();
   const { clock } = computer.setup().parts;
   const tasks = createTaskStore({ storage: computer.storage, now: clock.now, announce: () => undefined });
-  const stop = followDroppedPictures(computer.storage, tasks, clock);
   return {
     ...computer,
     tasks,
@@ -524,273 +441,32 @@ function startProgram(computer: ReturnType<typeof outfitComputer>) {
       const setup = computer.setup();
       return { ...setup, parts: { ...setup.parts, tasks } };
     },
-    async fillList() {
-      const updatedAt = new Date(clock.now()).toISOString();
-      tasks.upsertGenerationTasks(
-        Array.from({ length: 120 }, (_, place) =>
-          storedTask({ id: `${updatedAt} ${place}`, updatedAt, status: '已完成' }),
-        ),
-      );
-      await computer.pass(1_000);
-    },
-    /** Also by a power cut: nobody is told. */
-    end: stop,
   };
 }
 
 const day = 86_400_000;
-const remade = '其中已生成的会重做并重新扣点';
-const warningOf = ({ form }: Pick<Awaited<ReturnType<typeof openPage>>, 'form'>) => submitButton(form(), []).warning;
-type Program = ReturnType<typeof startProgram>;
-
-test.each<[what: string, drop: (program: Program) => unknown, says: string, isOpen?: boolean]>([
-  ['are gone since other pages have made 120 newer ones', (program) => program.fillList(), remade],
-  ['went like that before his eyes', (program) => program.fillList(), remade, true],
-  [
-    'are gone since two days are over, when something has read the list',
-    ({ pass, tasks }) => pass(2 * day).then(tasks.loadGenerationTasks),
-    remade,
-  ],
-  [
-    'were closed before that',
-    ({ tasks, fillList }) => {
-      tasks.writeGenerationTasks([]);
-      return fillList();
-    },
-    '',
-  ],
-])(
-  'before pictures are made again whose cards %s, the seller reads so, also after a restart',
-  async (_, drop, says, isOpen) => {
-    const computer = outfitComputer();
-    const program = startProgram(computer);
-    const first = await openPage(program);
-    await first.arrange([2, 1]);
-    await first.generate();
-    await first.passMinutes(1);
-    expect(warningOf(first)).toBe('');
-    if (!isOpen) first.stop();
-    await drop(program);
-    first.readTasks();
-    expect(warningOf(first)).toBe(isOpen ? says : '');
-    first.stop();
-    program.end();
-
-    const later = await openPage(startProgram(computer));
-    expect(warningOf(later)).toBe(says);
-    later.changeSettings({ prompt: '影棚' });
-    expect(warningOf(later)).toBe('');
-    later.changeSettings({ prompt: '自然光' });
-    await later.generate();
-    await later.passMinutes(1);
-    expect([computer.sentIds.length, warningOf(later)]).toEqual([6, '']);
-  },
-);
-
-test.each(['before', 'after'])(
-  'of two pictures one fails and is ordered alone, %s the list has dropped them: he reads what is gone, and nothing else',
-  async (when) => {
-    const computer = outfitComputer();
-    const { answers, sentIds, pass } = computer;
-    const page = await openPage(startProgram(computer));
-    const { query } = answers;
-    answers.query = (id) => (sentIds.indexOf(id) === 1 ? taskReply(id, 'failed') : query(id));
-    await page.arrange([2]);
-    await page.generate();
-    await page.passMinutes(1);
-    await pass(when === 'after' ? 2 * day : day);
-    page.readTasks();
-    expect(warningOf(page)).toContain('请只保留失败的服装和张数');
-    page.setGarmentCount('衣服0', 1);
-    expect(warningOf(page)).toBe('');
-    await page.generate();
-    await page.passMinutes(1);
-    page.setGarmentCount('衣服0', 2);
-    if (when === 'before') {
-      expect(warningOf(page)).toBe('');
-      await pass(day);
-      page.readTasks();
-    }
-    expect([page.view().tasks.length, warningOf(page)]).toEqual([1, remade]);
-    page.tasks.writeGenerationTasks([]);
-    page.readTasks();
-    expect(warningOf(page)).toBe(remade);
-  },
-);
-
-test('with poses taken in turn the seller reads of those that are gone, whatever their numbers, and nothing of one that failed', async () => {
-  const computer = outfitComputer();
-  const { answers, sentIds, pass } = computer;
-  const program = startProgram(computer);
-  const first = await openPage(program);
-  const { query } = answers;
-  answers.query = (id) => (sentIds.indexOf(id) === 0 ? taskReply(id, 'failed') : query(id));
-  await first.arrange([3], { mode: 'sequence' });
-  await first.generate();
-  await first.passMinutes(1);
-  await pass(2 * day);
-  first.stop();
-  program.end();
-
-  const later = await openPage(startProgram(computer));
-  expect(warningOf(later)).toContain('请只保留失败的服装和张数');
-  const warningWith = (...wanted: typeof poses) => {
-    later.setPosePool(wanted);
-    later.setGarmentCount('衣服0', wanted.length);
-    return warningOf(later);
-  };
-  const [failed, ...others] = poses as [(typeof poses)[0], ...typeof poses];
-  expect([...others.map((pose) => warningWith(pose)), warningWith(failed)]).toEqual([remade, remade, '', '']);
-  await later.generate();
-  await later.passMinutes(1);
-  expect([warningOf(later), warningWith(...poses.slice(0, 3))]).toEqual(['', remade]);
-  await later.generate();
-  await later.passMinutes(1);
-  expect([sentIds.length, warningOf(later)]).toEqual([7, '']);
-});
-
-test('with the page open over the weekend, what is gone by then stays known, whatever the seller types before he leaves', async () => {
-  const computer = outfitComputer();
-  const program = startProgram(computer);
-  const first = await openPage(program);
-  await first.arrange([2, 1]);
-  await first.generate();
-  await first.passMinutes(1);
-  await computer.pass(2 * day);
-  await first.passMinutes(2);
-  for (const prompt of ['影棚', '自然光']) first.changeSettings({ prompt });
-  first.stop();
-  program.end();
-  expect(warningOf(await openPage(startProgram(computer)))).toBe(remade);
-});
-
-test('of what an earlier version has ordered, with poses taken in turn, the seller reads also after another press', async () => {
-  const computer = outfitComputer();
-  const { storage, pass } = computer;
-  const first = await openPage(computer);
-  await first.arrange([2, 2], { mode: 'sequence' });
-  await first.generate();
-  await first.passMinutes(1);
-  first.stop();
-  const { orderedPoses: _, ...earlier } = JSON.parse(storage.getItem(draftKey) ?? '');
-  storage.setItem(draftKey, JSON.stringify(earlier));
-
-  const later = await openPage(startProgram(computer));
-  await pass(2 * day);
-  later.setGarmentCount('衣服1', 0);
-  expect(warningOf(later)).toBe(remade);
-  await later.generate();
-  await later.passMinutes(1);
-  expect(warningOf(later)).toBe('');
-  later.setGarmentCount('衣服1', 2);
-  expect(warningOf(later)).toBe(remade);
-});
-
-test('of poses that a press has left one is ordered alone: the seller reads that the rest makes it again, and later that this is gone', async () => {
-  const computer = outfitComputer();
-  const { answers, sent } = computer;
-  const program = startProgram(computer);
-  const { tasks } = program;
-  const first = await openPage(program);
-  const { submitOlder } = answers;
-  answers.submitOlder = (id) => {
-    first.stop();
-    return submitOlder(id);
-  };
-  const last = { templateId: 'e', name: 'e' };
-  await first.arrange([10], { model: 'image_gpt', mode: 'sequence' });
-  first.setPosePool([...poses, last]);
-  await first.generate();
-  expect(sent.length).toBeLessThan(5);
-  answers.submitOlder = submitOlder;
-
-  const page = await openPage(program);
-  await page.passMinutes(1);
-  const warning = () => submitButton(page.form(), page.readPending()).warning;
-  const arrange = (count: number, ...wanted: typeof poses) => {
-    page.setPosePool(wanted);
-    page.setGarmentCount('衣服0', count);
-  };
-  // Each pose was wanted twice, and some are there once.
-  expect(warning()).toBe('');
-  arrange(1, last);
-  await page.generate();
-  await page.passMinutes(1);
-  const alone = sent.at(-1)?.client_request_id;
-  arrange(10, ...poses, last);
-  expect(warning()).toBe(remade);
-  await page.generate();
-  await page.passMinutes(1);
-  expect(sent).toHaveLength(11);
-
-  tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter(({ id }) => id !== alone));
-  await program.fillList();
-  page.readTasks();
-  arrange(1, last);
-  expect(warning()).toBe(remade);
-});
-
-test('of several that failed one is ordered alone: until the seller has it, he reads what another press would do', async () => {
-  const page = await openPage();
-  const { answers, reply, sent } = page.computer;
-  const { queryOlder } = answers;
-  answers.queryOlder = (id) => reply(id, 'failed');
-  await page.arrange([3], { model: 'image_gpt', mode: 'sequence' });
-  await page.generate();
-  await page.passMinutes(1);
-  page.setPosePool(poses.slice(1, 2));
-  page.setGarmentCount('衣服0', 1);
-  expect(warningOf(page)).toBe('');
-
-  answers.queryOlder = (id) => reply(id, 'processing');
-  await page.generate();
-  await page.passMinutes(1);
-  expect(warningOf(page)).toBe('上一批仍在生成，再次提交会全部重做并重新扣点');
-  Object.assign(answers, { queryOlder, save: () => '保存目录不存在' });
-  await page.passMinutes(1);
-  expect(warningOf(page)).toBe('图片已生成，只需重新保存；再次生成会重新扣点');
-  expect(sent).toHaveLength(4);
-});
-
-const isBeingMade = '上一批仍在生成，再次提交会全部重做并重新扣点';
 
 /** What becomes of each picture in its turn: it is made (m), still being made (r), fails (f), or is refused for want of points (x). */
 type PressedFor = [bound: string, pictures: string, mode: PoseMode];
 
-test.each<[what: string, presses: PressedFor[], next: PressedFor, warning: string]>([
-  ['none of its poses was ordered', [['a', 'rr', 'sequence']], ['b', 'mm', 'sequence'], ''],
-  ['none of the poses that it may draw was ordered', [['a', 'rr', 'random']], ['bc', 'mm', 'random'], ''],
-  ['a pose is made, whatever else was bound with it', [['ab', 'rr', 'random']], ['b', 'm', 'sequence'], isBeingMade],
-  ['one of two is there, and one under way', [['ab', 'mr', 'random']], ['ba', 'm', 'random'], isBeingMade],
-  ['of two one has failed', [['ab', 'rf', 'random']], ['ba', 'm', 'random'], ''],
+test.each<[what: string, presses: PressedFor[], next: PressedFor, own: number]>([
+  ['none of its poses', [['a', 'rr', 'sequence']], ['b', 'mm', 'sequence'], 0],
+  ['none of the poses that it may draw', [['a', 'rr', 'random']], ['bc', 'mm', 'random'], 0],
+  ['all that is made or under way, where poses are drawn', [['ab', 'mr', 'random']], ['ba', 'm', 'random'], 2],
+  ['the first poses, where they are taken in turn', [['abc', 'mmm', 'sequence']], ['abc', 'mm', 'sequence'], 2],
+  ['not the failed pose, which it takes', [['ab', 'rf', 'random']], ['ba', 'm', 'random'], 0],
+  ['the other pose, where more is ordered than has failed', [['ab', 'rf', 'random']], ['ba', 'mm', 'random'], 1],
+  ['the other pose, where the failed one is no longer bound', [['ab', 'rf', 'sequence']], ['a', 'm', 'sequence'], 1],
   [
-    'what had failed was made alone',
-    [
-      ['ab', 'mf', 'sequence'],
-      ['b', 'm', 'random'],
-    ],
-    ['ab', 'mm', 'random'],
-    '',
-  ],
-  [
-    'more than had failed was refused',
-    [
-      ['a', 'rf', 'random'],
-      ['a', 'xx', 'random'],
-    ],
-    ['a', 'mm', 'random'],
-    '请只保留失败',
-  ],
-  [
-    'all of a second press was refused',
+    'the pose that has failed, where it was made before',
     [
       ['a', 'r', 'random'],
       ['a', 'xx', 'random'],
     ],
     ['a', 'm', 'random'],
-    isBeingMade,
+    1,
   ],
-])('before a press the seller reads only what is so: %s', async (_, presses, next, warning) => {
+])('of what a press makes the seller has %s', async (_, presses, next, own) => {
   const page = await openPage();
   const { answers, sentIds } = page.computer;
   const { submit } = answers;
@@ -815,7 +491,7 @@ test.each<[what: string, presses: PressedFor[], next: PressedFor, warning: strin
     await page.passMinutes(1);
   }
   arrange(next);
-  expect(warningOf(page)).toEqual(warning && expect.stringContaining(warning));
+  expect(buttonOf(page).own).toBe(own);
 });
 
 test.each<[mode: PoseMode, others: 'completed' | 'running']>([
@@ -823,41 +499,37 @@ test.each<[mode: PoseMode, others: 'completed' | 'running']>([
   ['random', 'running'],
   ['sequence', 'completed'],
   ['sequence', 'running'],
-])(
-  'whoever orders anew what has failed gets those poses and reads nothing: %s, the others are %s',
-  async (mode, others) => {
-    const page = await openPage();
-    const { answers } = page.computer;
-    const failing = new Set<string>();
-    answers.query = (id) => taskReply(id, failing.has(id) ? 'failed' : others);
-    /** The poses of a press, piece by piece. */
-    const order = async (each: number, failingPlace?: number) => {
-      for (const place of [0, 1]) page.setGarmentCount(`衣服${place}`, each);
-      const warning = warningOf(page);
-      const sent: [place: number, pose: string][] = [];
-      answers.submit = (id) => {
-        const { details } = page.readPending().find((request) => request.id === id) ?? {};
-        const number = Number(details?.poseGarmentOutputNumber);
-        sent.push([Number(details?.poseGarmentAssetId?.slice(-1)) * each + number, details?.poseTemplateName ?? '']);
-        if (number === failingPlace) failing.add(id);
-        return taskReply(id, 'running');
-      };
-      await page.generate();
-      await page.passMinutes(1);
-      return { warning, poses: sent.toSorted(([one], [other]) => one - other).map(([, pose]) => pose) };
+])('whoever orders anew what has failed gets those poses: %s, the others are %s', async (mode, others) => {
+  const page = await openPage();
+  const { answers } = page.computer;
+  const failing = new Set<string>();
+  answers.query = (id) => taskReply(id, failing.has(id) ? 'failed' : others);
+  /** The poses of a press, piece by piece. */
+  const order = async (each: number, failingPlace?: number) => {
+    for (const place of [0, 1]) page.setGarmentCount(`衣服${place}`, each);
+    const { own } = buttonOf(page);
+    const sent: [place: number, pose: string][] = [];
+    answers.submit = (id) => {
+      const { details } = page.readPending().find((request) => request.id === id) ?? {};
+      const number = Number(details?.poseGarmentOutputNumber);
+      sent.push([Number(details?.poseGarmentAssetId?.slice(-1)) * each + number, details?.poseTemplateName ?? '']);
+      if (number === failingPlace) failing.add(id);
+      return taskReply(id, 'running');
     };
-    await page.arrange([5, 5], { mode });
-    page.setPosePool([...poses, { templateId: 'e', name: 'e' }]);
-    // Also when he has had them all before.
-    for (let press = 0; press < 2; press += 1) {
-      const { poses: ordered } = await order(5, 2);
-      expect(warningOf(page)).toContain('请只保留失败的服装和张数');
-      expect(await order(1)).toEqual({ warning: '', poses: [ordered[1], ordered[6]] });
-    }
-  },
-);
+    await page.generate();
+    await page.passMinutes(1);
+    return { own, poses: sent.toSorted(([one], [other]) => one - other).map(([, pose]) => pose) };
+  };
+  await page.arrange([5, 5], { mode });
+  page.setPosePool([...poses, { templateId: 'e', name: 'e' }]);
+  // Also when he has had them all before.
+  for (const had of [0, 2]) {
+    const { poses: ordered } = await order(5, 2);
+    expect(await order(1)).toEqual({ own: had, poses: [ordered[1], ordered[6]] });
+  }
+});
 
-test('of failures that are ordered anew one is left when the program ends: it is sent without a warning', async () => {
+test('of failures that are ordered anew one is left when the program ends: it is sent alone', async () => {
   const { computer, ...first } = await openPage();
   const { answers } = computer;
   const { submit, query } = answers;
@@ -874,45 +546,11 @@ test('of failures that are ordered anew one is left when the program ends: it is
 
   Object.assign(answers, { submit, query });
   const later = await openPage(computer);
-  const rest = { count: 1, label: '继续生成 · 1 张', warning: '' };
-  expect(submitButton(later.form(), later.readPending())).toEqual(rest);
-});
-
-test('whoever adds a pose of his own reads that the others are made again, whatever has become of them', async () => {
-  const page = await openPage();
-  const { answers } = page.computer;
-  const { query } = answers;
-  const bind = (source: 'custom' | 'system', count: number) =>
-    page.setPosePool(
-      Array.from({ length: count }, (_, place) => {
-        const id = `${source}${place}`;
-        return source === 'custom' ? { source, assetId: id, name: id } : { templateId: id, name: id };
-      }),
-    );
-  const arrange = (source: 'custom' | 'system', count: number, each = count) => {
-    bind(source, count);
-    for (const place of [0, 1]) page.setGarmentCount(`衣服${place}`, each);
-    return warningOf(page);
-  };
-  await page.arrange([3, 3]);
-  for (const source of ['custom', 'system'] as const) {
-    answers.query = (id) => taskReply(id, 'running');
-    expect(arrange(source, 3)).toBe('');
-    await page.generate();
-    const isOwn = source === 'custom';
-    expect([arrange(source, 4), arrange(source, 4, 1)]).toEqual(isOwn ? [isBeingMade, isBeingMade] : ['', '']);
-    answers.query = query;
-    await page.passMinutes(1);
-    expect([arrange(source, 4), arrange(source, 4, 3)]).toEqual(isOwn ? [remade, remade] : ['', '']);
-  }
-  answers.query = (id) => taskReply(id, 'running');
-  arrange('custom', 4, 1);
-  await page.generate();
-  expect(warningOf(page)).toBe(isBeingMade);
+  expect(buttonOf(later)).toEqual({ count: 1, label: '继续生成 · 1 张', own: 0 });
 });
 
 test.each(['image_gpt_2_5', 'image_gpt'])(
-  'what %s has left is sent after a long weekend, alone and without a warning, and a refusal is told',
+  'what %s has left is sent alone after a long weekend, and a refusal is told',
   async (model) => {
     const computer = outfitComputer();
     const { answers, sent, sentIds, pass } = computer;
@@ -922,7 +560,6 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await first.arrange([10], { model });
     await first.generate();
     const left = 10 - sent.length - sentIds.length;
-    program.end();
 
     const refuse = () => {
       throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
@@ -935,11 +572,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
     await pass(3 * day);
     const later = await openPage(startProgram(computer));
     await later.passMinutes(1);
-    expect(submitButton(later.form(), later.readPending())).toEqual({
-      count: left,
-      label: `继续生成 · ${left} 张`,
-      warning: '',
-    });
+    expect(buttonOf(later).label).toBe(`继续生成 · ${left} 张`);
     await later.generate();
     await later.passMinutes(1);
     expect(later.view().tasks.filter((task) => isAt(task, 'failed'))).toHaveLength(left);
@@ -962,31 +595,26 @@ test('nothing leaves once the page is gone', async () => {
   expect([page.computer.sent, page.computer.journal()]).toEqual([[], []]);
 });
 
-test('what the seller has ordered is known after a restart, also from the draft of an earlier version', async () => {
-  const { computer, ...first } = await openPage();
-  await first.arrange([2, 1]);
+test('a failed pose is ordered anew also when its card was closed before a long weekend, and all that is there counts', async () => {
+  const computer = outfitComputer();
+  const program = startProgram(computer);
+  const first = await openPage(program);
+  const { answers, sentIds } = computer;
+  const { query } = answers;
+  answers.query = (id) => (sentIds.indexOf(id) === 1 ? taskReply(id, 'failed') : query(id));
+  await first.arrange([3], { mode: 'sequence' });
   await first.generate();
   await first.passMinutes(1);
+  program.tasks.closeGenerationTask(sentIds[1] ?? '');
   first.stop();
-  const draft = JSON.parse(computer.storage.texts.get(draftKey) ?? '');
-  const wishes = JSON.stringify(['自然光', 'image_gpt_2_5', '1K', '3:4']);
-  const made = { requests: { earlier: 'made' }, wishes };
-  const inVain = { requests: { later: 'failed' }, wishes, before: made };
-  const earlier = Object.fromEntries(Object.keys(draft.orders).map((thing) => [thing, inVain]));
+  await computer.pass(3 * day);
 
-  for (const orders of [draft.orders, earlier]) {
-    computer.storage.texts.set(draftKey, JSON.stringify({ ...draft, orders }));
-    computer.tasks.writeGenerationTasks([]);
-    const later = await openPage(computer);
-    const warning = () => submitButton(later.form(), []).warning;
-    later.setGarmentCount('衣服0', 3);
-    expect(warning()).toBe('其中已生成的会重做并重新扣点');
-    later.removeGarment('衣服0');
-    later.removeGarment('衣服1');
-    await later.addGarmentFiles([photo('新衣服')]);
-    expect(warning()).toBe('');
-    later.stop();
-  }
+  const later = await openPage(startProgram(computer));
+  expect(buttonOf(later).own).toBe(2);
+  later.setGarmentCount('衣服0', 1);
+  expect(buttonOf(later).own).toBe(0);
+  await later.generate();
+  expect(later.view().tasks.map(({ details }) => details?.poseTemplateName)).toEqual(['b']);
 });
 
 test('drafts of earlier versions give their first person as the model', async () => {
@@ -1001,6 +629,15 @@ test('drafts of earlier versions give their first person as the model', async ()
     computer.storage.texts.set(draftKey, JSON.stringify({ settings, pool: [], ...draft }));
     return openPage(computer);
   };
+  const material = { assetId: '一', name: '一' };
+  const orders = { a: [{ requests: { earlier: 'made' }, wishes: '' }] };
+  const last = await open({ version: 3, model: material, garments: [{ ...material, count: 2 }], orders });
+  last.setGarmentCount('一', 3);
+  expect([last.form().quantities, computer.storage.texts.get(draftKey)?.includes('orders')]).toEqual([
+    { 一: 3 },
+    false,
+  ]);
+
   const later = await open({ version: 2, people });
   expect([later.form().model?.name, later.form().garments]).toEqual(['二', []]);
   expect(later.message()).toContain('旧草稿首张图片已保留为模特');

@@ -8,13 +8,14 @@ import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { createTwoRoadWork } from '../workspace/two-road-work.ts';
 import { buildPoseBatch, type ImportPose } from './build-batch.ts';
 import { allocatePoseReferences } from './draw-poses.ts';
-import { orderOf, posesFor, unsentOf, withOrdered, withRestSent } from './ordered-pictures.ts';
 import { pieceNames, renamedRequest } from './piece-names.ts';
+import { piecesOfPress } from './pieces-of-press.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
 import type { PoseEntry } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 import { checkPrompt, poseGenerationPromptMaxCharacters } from './pose-task.ts';
 import { poseTotalOf } from './submit-button.ts';
+import { orderOf, unsentOf } from './unsent-pictures.ts';
 
 const words = { busy: '正在处理本批任务，请稍候', foreignTask: '任务不属于当前姿势参考生图工作区' };
 const unknownSettings = '请选择有效的模型、模式和 1–100 张图片';
@@ -56,7 +57,6 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
       // Nothing new may start beside a list that can't be read.
       const left = unsentOf(form(), work.readPending());
       if (left.length > 0) {
-        work.keepNoted(withRestSent(form(), left));
         const names = pieceNames(work, wanted, outputDir);
         await work.sendLeft(
           settings.model,
@@ -65,22 +65,14 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
         return '';
       }
 
-      const posesOf = posesFor(form());
-      const pictures = wanted.flatMap((garment) =>
-        allocatePoseReferences({
-          poses: posesOf(garment),
-          mode: settings.mode,
-          count: quantities[garment.id] ?? 0,
-        }).map((pose, place) => ({ garment, pose, garmentOutputNumber: place + 1 })),
-      );
+      const pieces = piecesOfPress(form(), work.businessMode, work.tasks.ownThings());
+      const pictures = pieces.flatMap(({ garment, count, failedPoses }) => {
+        const poses = failedPoses ?? allocatePoseReferences({ poses: pool, mode: settings.mode, count });
+        return poses.map((pose, place) => ({ garment, pose, garmentOutputNumber: place + 1 }));
+      });
       const batchId = makeClientRequestId('pose-generation-batch', work.session());
-      const batch = { batchId, order: orderOf(form()), model, pictures, pool, settings, outputDir };
-      const build = async (assertWanted: () => void) => {
-        const requests = await buildPoseBatch(work, importPose, batch, assertWanted);
-        work.keepNoted(withOrdered(form(), requests));
-        return requests;
-      };
-      await work.send(settings.model, build, batchId);
+      const batch = { batchId, order: orderOf(form()), model, pictures, settings, outputDir };
+      await work.send(settings.model, (assertWanted) => buildPoseBatch(work, importPose, batch, assertWanted), batchId);
       return '';
     });
   }

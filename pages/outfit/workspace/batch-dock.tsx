@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
-import { Button, Message, WorkMessage } from '../../ui/index.ts';
+import { Button, WorkMessage } from '../../ui/index.ts';
 import type { PendingOfBoth } from './view-values.ts';
 
 type BatchDockProps = {
@@ -24,15 +24,15 @@ type BatchDockProps = {
   onSubmit: () => void;
   /** The words of the main button. */
   children: ReactNode;
-  /** What the next press would make and charge again. */
-  warning: string;
+  /** How much of what the next press makes the seller has already. */
+  line: ReactNode;
   note: string;
 };
 
 /** What stands below the fields and always shows. */
 export function BatchDock(props: BatchDockProps) {
   const { pending, isSending, underWay, pendingActions, onCancel, folder, owner, onFolder } = props;
-  const { message, hasFailed, busy, disabled, onSubmit, children, warning, note } = props;
+  const { message, hasFailed, busy, disabled, onSubmit, children, line, note } = props;
   return (
     <>
       <PendingRequests
@@ -52,9 +52,7 @@ export function BatchDock(props: BatchDockProps) {
         onChoose={onFolder}
       />
       {message && <WorkMessage message={publicText(message)} hasFailed={hasFailed} />}
-      <Message bare tone="warning">
-        {!busy && warning}
-      </Message>
+      {line}
       <Button kind="spend" size="l" wide busy={busy} disabled={disabled} onClick={onSubmit}>
         {children}
       </Button>

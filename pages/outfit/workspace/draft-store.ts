@@ -23,11 +23,8 @@ export interface FormDraft<Form> {
   stored: (form: Form) => object;
   /** Throws for a draft that can't be believed. It is left as it is then. */
   read: (stored: unknown, listPictures: ListPictures) => Promise<ReadForm<Form>>;
-  /**
-   * Notes on the form what the page's tasks say about it, and those that the list has dropped by itself. The same form where
-   * that is nothing new.
-   */
-  withTasks?: (form: Form, tasks: readonly StoredGenerationTask[], dropped: readonly StoredGenerationTask[]) => Form;
+  /** Notes on the form what the page's tasks say about it. The same form where that is nothing new. */
+  withTasks?: (form: Form, tasks: readonly StoredGenerationTask[]) => Form;
   /** The sentence for a draft that finds no place. */
   unsaved: string;
 }

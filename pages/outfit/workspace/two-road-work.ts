@@ -13,7 +13,6 @@ import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
 import { createDraftStore, type FormDraft } from './draft-store.ts';
-import { withMadeGoodPictures } from './made-good-pictures.ts';
 import { createRoads } from './roads.ts';
 import type { Activity, TwoRoadSetup, TwoRoadView } from './two-road-view.ts';
 
@@ -22,7 +21,7 @@ interface Words {
   foreignTask: string;
 }
 
-/** What nobody has heard of for long may be ordered once more, and the list drops what is old: only the time says so. */
+/** What nobody has heard of for long may be ordered once more: only the time says so. */
 const lookAfterPauseMs = 60_000;
 
 /** With what its files are called by, where that is another name than before. */
@@ -90,11 +89,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
 
   function readTasks(): void {
     if (!isCurrent()) return;
-    const { loadGenerationTasks, writeGenerationTasks } = parts.tasks;
-    const listed = loadGenerationTasks();
-    const marked = withMadeGoodPictures(listed, (tasks) => pageTasks(page, businessMode, tasks));
-    if (marked !== listed) writeGenerationTasks(marked);
-    const stored = pageTasks(page, businessMode, marked);
+    const stored = pageTasks(page, businessMode, parts.tasks.loadGenerationTasks());
     view.setState({ tasks: stored.filter((task) => task.storageAccountScope === account.accountScope) });
     noteTasks();
   }
@@ -109,8 +104,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     const { activity, isBlocked, tasks } = view.getState();
     // Until its draft is read, this isn't the seller's form.
     if (activity === 'loading' || isBlocked || !draft.withTasks) return;
-    const dropped = pageTasks(page, businessMode, parts.tasks.droppedGenerationTasks());
-    keepNoted(draft.withTasks(form(), tasks, dropped));
+    keepNoted(draft.withTasks(form(), tasks));
   }
 
   /** Writes down what the form notes of its requests. */

@@ -207,6 +207,24 @@ test('outfit_batch: what got lost on its way is ordered once more when the selle
   }
 });
 
+test('outfit_batch: a resting hand makes a failed picture anew from its card, as often as it fails', async () => {
+  const [{ fill, button }] = Object.values(orderPages.outfit_batch) as [OrderPage];
+  open('outfit_batch');
+  await fill();
+  shop.ends = Array(4).fill('refused');
+  await page.getByRole('button', { name: button }).click();
+  const cards = page.getByRole('listitem').filter({ has: page.getByRole('button', { name: '重新生成' }) });
+  await expect.poll(() => cards.elements().length).toBe(2);
+  for (const minute of [1, 2]) {
+    const again = cards.first().getByRole('button', { name: '重新生成' });
+    await expect.element(again).toBeEnabled();
+    const click = new PointerEvent('click', { bubbles: true, detail: 1, clientX: 9, clientY: 9 });
+    Object.defineProperty(click, 'timeStamp', { value: performance.now() + minute * 60_000 });
+    again.element().dispatchEvent(click);
+    await expect.poll(() => shop.ends.length).toBe(2 - minute);
+  }
+});
+
 test('white: beside the button stands how many pictures the press sends, of what was left unsent only those', async () => {
   const [{ fill, button }] = Object.values(orderPages.white) as [OrderPage];
   open('white');

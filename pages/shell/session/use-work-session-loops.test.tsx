@@ -34,3 +34,13 @@ test('a film that has ended while no video page was open does not come back once
   pendingFilms.tidy('domestic');
   expect(tasks.loadGenerationTasks()).toEqual([]);
 });
+
+test('what earlier versions kept of orders is gone, of every account, and nothing else', async () => {
+  const record = { access_token: 'token', actor_user_id: 7 };
+  const scope = beginAccountScope(record);
+  const kept = Object.keys(localStorage);
+  for (const account of [7, 8]) localStorage.setItem(`plrn.orders.left.v1:white:account:actor-${account}`, '{}');
+  render(<Loops work={createWorkSession(record, scope, () => {}, silentService)} />);
+  await expect.element(page.getByText('signed in')).toBeVisible();
+  expect(Object.keys(localStorage).toSorted()).toEqual(kept.toSorted());
+});

@@ -3,10 +3,10 @@ import { useStore } from 'zustand';
 import { quotaChangedEventName } from '../../core/api/transport/quota-event.ts';
 import { desktopBridge } from '../../core/base/desktop.ts';
 import { isPageId } from '../../core/base/page-id.ts';
+import { accountKeys } from '../../core/base/storage-keys.ts';
 import { useLegacyTaskRecovery } from '../../core/tasks/older-requests/legacy-recovery.ts';
 import { syncTemplatesFromCloud } from '../../forms/templates/template-sync.ts';
 import { followMadePairs } from '../../outfit/batch/follow-made-pairs.ts';
-import { followDroppedPictures } from '../../outfit/pose-reference/follow-dropped-pictures.ts';
 import { followPendingFilms } from '../../video/pending-films.ts';
 import { followTaskEnds } from './follow-task-ends.ts';
 import type { WorkSession } from './work-session.ts';
@@ -24,7 +24,7 @@ export function useWorkSessionLoops(work: WorkSession): void {
   useEffect(() => notices.followTickets(page), [notices, page]);
   useEffect(followPendingFilms, []);
   useEffect(() => followMadePairs(), []);
-  useEffect(() => followDroppedPictures(), []);
+  useEffect(forgetOrdersLeft, []);
   useLegacyTaskRecovery(api, record);
 
   useEffect(() => {
@@ -41,4 +41,8 @@ export function useWorkSessionLoops(work: WorkSession): void {
   useEffect(() => {
     if (work.isCurrent()) syncTemplatesFromCloud(work.api).catch(() => {});
   }, [work]);
+}
+
+function forgetOrdersLeft(): void {
+  for (const key of Object.keys(localStorage)) if (key.startsWith(accountKeys.ordersLeft)) localStorage.removeItem(key);
 }

@@ -216,12 +216,12 @@ test('what fails again is tried once more by a hand that rests, though its card 
       title: `${thing} ${place}`,
       status: '生成失败',
       createdAt: new Date(Date.now() + place * 1000).toISOString(),
-      details: { orderedImage: thing },
+      details: { orderedThing: thing },
     });
-  const onRegenerate = ({ id, details: { orderedImage = '' } = {} }: StoredGenerationTask) => {
-    ordered.push(orderedImage);
+  const onRegenerate = ({ id, details: { orderedThing = '' } = {} }: StoredGenerationTask) => {
+    ordered.push(orderedThing);
     closeGenerationTask(id);
-    order(orderedImage, ordered.length + 1);
+    order(orderedThing, ordered.length + 1);
   };
   order('蓝裤', 0);
   order('红裙', 1);

@@ -1,0 +1,36 @@
+import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { byThing, type OwnThing, type OwnThings } from '../../core/tasks/store/own-things.ts';
+import type { PendingOfBoth } from '../workspace/view-values.ts';
+import { poseEntryKey } from './pose-entry.ts';
+import { orderedPicture, type PoseForm } from './pose-form.ts';
+
+/**
+ * What a press makes of each piece. Whoever orders no more of it than has failed gets exactly the poses that failed, as long as
+ * they are bound: with others he would pay for what he has.
+ */
+export function piecesOfPress(form: PoseForm, market: BusinessMode, own: OwnThings) {
+  const { model, garments, quantities, pool, settings } = form;
+  // There may be thousands, and this is asked with every letter.
+  const bound = new Map(pool.map((pose) => [poseEntryKey(pose), pose]));
+  return garments.flatMap((garment) => {
+    const count = quantities[garment.id] ?? 0;
+    if (count === 0) return [];
+    const thing = orderedPicture(market, settings, model?.assetId, garment.assetId);
+    const requests = own.get(thing) ?? [];
+    const failed = requests.flatMap(({ pictures, pose = '' }) => (pictures === 0 && bound.get(pose)) || []);
+    const failedPoses = count <= failed.length ? failed.slice(0, count) : undefined;
+    const poses = failedPoses ?? (settings.mode === 'sequence' ? pool.slice(0, count) : undefined);
+    const keys = poses ? new Set(poses.map(poseEntryKey)) : bound;
+    /** What the seller has of it in the poses that the press may take. */
+    const had = requests.filter(({ pose = '' }) => keys.has(pose));
+    return { garment, count, failedPoses, thing, had };
+  });
+}
+
+/** What the seller has of the pictures that were left unsent. */
+export function ownOfRest(left: PendingOfBoth, own: OwnThings): OwnThings {
+  const isOfRest = ({ thing, pose }: OwnThing) =>
+    left.some(({ details }) => details?.orderedThing === thing && details.poseGenerationPoseKey === pose);
+  const things = new Set(left.map(({ details }) => details?.orderedThing ?? ''));
+  return byThing([...things].flatMap((thing) => own.get(thing) ?? []).filter(isOfRest));
+}
