@@ -17,9 +17,9 @@ export interface OutfitSettings extends OutfitParameters {
 /** A piece of clothing on a model, in whatever round. */
 export const orderedOutfit = (
   market: BusinessMode,
-  { requirements }: OutfitSettings,
+  { requirements, ratio }: OutfitSettings,
   { garmentId, modelId }: Pick<OutfitPair, 'garmentId' | 'modelId'>,
-): string => thingKey('outfit_batch', market, [garmentId, modelId], requirements);
+): string => thingKey('outfit_batch', market, [garmentId, modelId], requirements, ratio);
 
 interface OutfitTaskInput {
   id: string;

@@ -183,9 +183,9 @@ test('before a press the seller reads how much of it he has, also being made, of
   await first.arrange(2, 1, 1, { model: 'image_gpt' });
   expect(own(first)).toBe(0);
   await first.submit();
-  // Those that are being made aren't ordered anew: the second of the first piece alone is.
+  // Those that are being made aren't ordered anew, and a second one of the first piece he hasn't got.
   first.setQuantity('garment:衣服0', 2);
-  expect(own(first)).toBe(1);
+  expect(own(first)).toBe(0);
   await first.passMinutes(2);
   expect(own(first)).toBe(2);
   await first.allocatePairs();
@@ -206,25 +206,22 @@ test('before a press the seller reads how much of it he has, also being made, of
 test.each([
   ['', false],
   [' and wants no pose twice', true],
-])(
-  'who raises the counts%s pays for what is missing only, and reads how much of that he has',
-  async (_wish, avoidsPoses) => {
-    const page = await openPage();
-    page.setAvoidDuplicatePoses(avoidsPoses);
-    await page.arrange(2, 2, 1, { model: 'image_gpt' });
+])('who raises the counts%s pays for what is missing only, and reads no number', async (_wish, avoidsPoses) => {
+  const page = await openPage();
+  page.setAvoidDuplicatePoses(avoidsPoses);
+  await page.arrange(2, 2, 1, { model: 'image_gpt' });
+  await page.submit();
+  for (const [each, charged] of [
+    [2, 4],
+    [4, 8],
+    [3, 8],
+  ] as const) {
+    page.setAllQuantities(each);
+    expect(page.button().own).toBe(0);
     await page.submit();
-    for (const [each, own, charged] of [
-      [2, 0, 4],
-      [4, 4, 8],
-      [3, 0, 8],
-    ] as const) {
-      page.setAllQuantities(each);
-      expect(page.button().own).toBe(own);
-      await page.submit();
-      expect(page.charged()).toBe(charged);
-    }
-  },
-);
+    expect(page.charged()).toBe(charged);
+  }
+});
 
 test('a number that is typed and taken back leaves the pictures made', async () => {
   const page = await openPage();

@@ -149,17 +149,17 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     return [...newer.pending, ...older.pending];
   };
 
-  /** What the next press makes. */
+  /** What the seller has of the next press. */
   function thingsOfPress(): string[] {
     const { garments, models, quantities, settings, allocationDirty, avoidDuplicatePoses } = form();
     const thingOf = (pair: Pick<OutfitPair, 'garmentId' | 'modelId'>) =>
       orderedOutfit(work.businessMode, settings, pair);
     const isPossible = models.length > 0 && totalOf(form()) <= mostPairs;
     if (allocationDirty && !isPossible) return [];
+    const own = work.tasks.ownThings();
+    const hadOf = (thing: string) => Array<string>(countOwn(own, [thing], true)).fill(thing);
     if (allocationDirty && avoidDuplicatePoses && unknownModels().length > 0) {
       // The press recognises their poses first, and these decide who comes: perhaps all whom the seller has already.
-      const own = work.tasks.ownThings();
-      const hadOf = (thing: string) => Array<string>(countOwn(own, [thing], true)).fill(thing);
       return garments.flatMap(({ id: garmentId }) =>
         models
           .flatMap(({ id: modelId }) => hadOf(thingOf({ garmentId, modelId })))
@@ -167,7 +167,13 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
       );
     }
     const next = allocationDirty ? { ...form(), pairs: allocate().pairs, allocationBatchId: 'next' } : form();
-    return pairStates(next, shownPending(), work.clock.now()).newPairs.map(thingOf);
+    const { newPairs } = pairStates(next, shownPending(), work.clock.now());
+    const others = next.pairs.filter((pair) => !newPairs.includes(pair));
+    const things = [...others, ...newPairs].map(thingOf);
+    // Of several pictures of one piece on one model, the seller has those that aren't ordered now.
+    const isHad = (thing: string, place: number) =>
+      things.slice(0, place).filter((other) => other === thing).length < hadOf(thing).length;
+    return things.filter((thing, place) => place >= others.length && isHad(thing, place));
   }
 
   /** Sends what needs a picture: all new pairs, or those that are named. */

@@ -14,8 +14,10 @@ import { allMade, submitButton } from './submit-button.ts';
 afterEach(() => vi.restoreAllMocks());
 
 /** The same clothes on the same model, with the same words. */
+const thingOfPair = ({ garmentId, modelId }: Partial<OutfitPair>, { settings }: OutfitForm): string =>
+  JSON.stringify([garmentId, modelId, settings.requirements]);
 const thingOf = ({ request: { details }, form }: Order<OutfitForm>): string =>
-  JSON.stringify([details?.outfitGarmentId, details?.outfitModelId, form.settings.requirements]);
+  thingOfPair({ garmentId: details?.outfitGarmentId ?? '', modelId: details?.outfitModelId ?? '' }, form);
 
 const standing = Object.fromEntries([11, 12, 13, 14, 15, 16].map((joint) => [joint, { x: joint, y: 0 }]));
 
@@ -86,10 +88,16 @@ async function sell(seed: number): Promise<number> {
     const paid = await during(page().submit, trouble);
     const { message } = page().view.getState();
     story.push(`${label} ${read} ${paid.length} ${message}`);
-    const again = shop.thingsOf(paid).filter((thing) => own.includes(thing) && own.splice(own.indexOf(thing), 1));
-    expect(read, story.join('\n')).toBeGreaterThanOrEqual(again.length);
-    if (isSure && paid.length > 0) expect(read, story.join('\n')).toBe(again.length);
     const { pairs, allocationBatchId } = page().form();
+    // Those of the same pair that he doesn't order now are among what he has.
+    const ordered = shop.thingsOf(paid);
+    const others = pairs.map((pair) => thingOfPair(pair, page().form()));
+    const take = (from: string[], thing: string) => from.includes(thing) && from.splice(from.indexOf(thing), 1);
+    for (const thing of ordered) take(others, thing);
+    for (const thing of others) take(own, thing);
+    const again = ordered.filter((thing) => take(own, thing)).length;
+    expect(read, story.join('\n')).toBeGreaterThanOrEqual(again);
+    if (isSure && paid.length > 0) expect(read, story.join('\n')).toBe(again);
     running.set(allocationBatchId, [...(running.get(allocationBatchId) ?? []), ...pending]);
     // That there is nothing new is no reason: the button has offered pictures.
     const isRefused = message !== '' && !message.startsWith('请先选择新组合');
