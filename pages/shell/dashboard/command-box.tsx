@@ -1,16 +1,16 @@
 import { Search } from 'lucide-react';
 import { useState } from 'react';
-import type { PageId } from '../../core/base/page-id.ts';
 import { Button, Icon, onEnter } from '../../ui/index.ts';
+import type { PageInputs } from '../navigation/page-inputs.ts';
 import { dashboardCommandTarget } from './command-target.ts';
 import s from './dashboard.module.css';
 
 /** Opens the page that fits what the seller types. */
-export function CommandBox({ onOpen }: { onOpen: (page: PageId) => void }) {
+export function CommandBox({ onNavigate, pageCalled }: Pick<PageInputs, 'onNavigate' | 'pageCalled'>) {
   const [text, setText] = useState('');
   const open = () => {
-    const page = dashboardCommandTarget(text);
-    if (page) onOpen(page);
+    const page = dashboardCommandTarget(text, pageCalled);
+    if (page) onNavigate(page);
   };
   return (
     <div className={s.command}>

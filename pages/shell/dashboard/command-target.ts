@@ -1,4 +1,5 @@
 import type { PageId } from '../../core/base/page-id.ts';
+import type { PageInputs } from '../navigation/page-inputs.ts';
 
 /** The first rule that a wish fits decides: 白底图片 is about pictures, 做口播视频 about a script. */
 const rules: readonly (readonly [words: RegExp, page: PageId])[] = [
@@ -13,8 +14,8 @@ const rules: readonly (readonly [words: RegExp, page: PageId])[] = [
 ];
 
 /** The page for what the seller wants to do; undefined when nothing was typed. */
-export function dashboardCommandTarget(text: string): PageId | undefined {
+export function dashboardCommandTarget(text: string, pageCalled: PageInputs['pageCalled']): PageId | undefined {
   const wish = text.trim();
   if (!wish) return undefined;
-  return rules.find(([words]) => words.test(wish))?.[1] ?? 'task_center';
+  return rules.find(([words]) => words.test(wish))?.[1] ?? pageCalled(wish) ?? 'task_center';
 }

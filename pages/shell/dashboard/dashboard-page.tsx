@@ -39,7 +39,11 @@ const smallEntries: Entry[] = [
 ];
 
 /** The first page after every sign-in. It reads everything afresh whenever it is drawn, and asks the service nothing. */
-export function DashboardPage({ session, onNavigate }: Pick<PageInputs, 'session' | 'onNavigate'>) {
+export function DashboardPage({
+  session,
+  onNavigate,
+  pageCalled,
+}: Pick<PageInputs, 'session' | 'onNavigate' | 'pageCalled'>) {
   const tasks = dashboardStoredTasks();
   const saveFolder = useSyncExternalStore(followDefaultRoot, dashboardSaveFolderText);
   return (
@@ -48,7 +52,7 @@ export function DashboardPage({ session, onNavigate }: Pick<PageInputs, 'session
       note="集中查看用量、运行任务和常用入口，开始新的商品素材生产。"
       actions={<Button onClick={() => onNavigate('history')}>查看全部任务</Button>}
     >
-      <CommandBox onOpen={onNavigate} />
+      <CommandBox onNavigate={onNavigate} pageCalled={pageCalled} />
       <Entries items={entries.map(({ page, ...entry }) => ({ ...entry, onOpen: () => onNavigate(page) }))} />
       <Numbers session={session} tasks={tasks} />
       <div className={s.recent}>

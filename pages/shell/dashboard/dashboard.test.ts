@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { pageCalled } from '../navigation/pages.ts';
 import { dashboardCommandTarget } from './command-target.ts';
 import { dashboardTaskCostText, dashboardTaskName } from './dashboard-tasks.ts';
 
@@ -11,9 +12,14 @@ test.each([
   ['暗水印去除', 'hidden_watermark_remove'],
   ['去水印', 'watermark_remove'],
   ['动作迁移', 'video'],
+  ['换装', 'outfit_batch'],
+  ['打开商品套图', 'ecommerce_set_designer'],
+  ['历史记录', 'history'],
+  ['历史结果', 'history'],
+  ['agent', 'ai_agent_workflow'],
   ['hello', 'task_center'],
 ])('"%s" opens %s', (wish, page) => {
-  expect(dashboardCommandTarget(wish)).toBe(page);
+  expect(dashboardCommandTarget(wish, pageCalled)).toBe(page);
 });
 
 test.each([

@@ -16,6 +16,8 @@ export interface PageCallbacks {
   onTaskSettled: () => void;
   /** Guide and director desk: back to where the user came from. */
   onReturn: () => void;
+  /** Home page. */
+  pageCalled: (words: string) => PageId | undefined;
   /** Task centre. */
   canOpen: (page: PageId) => boolean;
   /** Recharge. */

@@ -43,6 +43,7 @@ import {
 import { type ComponentType, lazy } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { PageId } from '../../core/base/page-id.ts';
+import { entryNames, knownPages } from './navigation-tables.ts';
 import type { FixedInputs, PageInputs } from './page-inputs.ts';
 
 type PageComponent = ComponentType<PageInputs & FixedInputs>;
@@ -273,6 +274,16 @@ export function fixedInputs(page: PageId): FixedInputs {
 export function pageName(page: PageId, mode: BusinessMode): string {
   const { title = page, crossTitle = title } = pages[page];
   return mode === 'crossBorder' ? crossTitle : title;
+}
+
+/** The first page whose name, on itself or in the navigation, holds these words or is held in them. */
+export function pageCalled(words: string): PageId | undefined {
+  const typed = words.toLowerCase();
+  return [...knownPages].find((page) => {
+    const title = pageName(page, 'domestic');
+    const names = [title, entryNames.domestic[page] ?? title].map((name) => name.toLowerCase());
+    return names.some((name) => name.includes(typed) || typed.includes(name));
+  });
 }
 
 /** The title that a page is given; pages with a heading of their own get their id. */

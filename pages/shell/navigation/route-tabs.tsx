@@ -5,7 +5,7 @@ import type { WorkSession } from '../session/work-session.ts';
 import { type RouteTab, routeTabKey } from './navigation-state.ts';
 import { knownPages } from './navigation-tables.ts';
 import type { PageCallbacks } from './page-inputs.ts';
-import { getPageTitle } from './pages.ts';
+import { getPageTitle, pageCalled } from './pages.ts';
 import { WorkspacePageRouter } from './workspace-page-router.tsx';
 
 /** Every page opened since the sign-in. Only one shows; the others stay mounted, so that their work goes on. */
@@ -52,6 +52,7 @@ function callbacksFor({ key, businessMode, page }: RouteTab, work: WorkSession):
   return {
     onTaskSettled: () => void work.balance.refreshAccountQuota(),
     onReturn: page === 'guide' ? work.returnFromGuide : () => work.returnFromDirector(businessMode),
+    pageCalled,
     canOpen: (id) => knownPages.has(id),
     onWalletTypeChange: (wallet) => work.rechargeWallet.setState({ wallet }),
     onOpenRechargeWallet: work.openRechargeWallet,
