@@ -6,10 +6,11 @@ const longestWaitMs = 5_000;
 const underWay = new Set<Promise<unknown>>();
 
 /** What the seller has changed is on its way to the service, and would be lost if the program ended first. */
-export function finishBeforeClosing(change: Promise<unknown>): void {
+export function finishBeforeClosing<Result>(change: Promise<Result>): Promise<Result> {
   underWay.add(change);
   const forget = () => underWay.delete(change);
   change.then(forget, forget);
+  return change;
 }
 
 async function untilFinished(): Promise<void> {

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { readyToClose } from '../../core/base/window-closing.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { PaymentDialog } from './payment-dialog.tsx';
@@ -10,7 +11,11 @@ beforeEach(() => void beginAccountScope({ actor_user_id: 7 }));
 
 test('the proof of a payment is not lost by a slip of the hand until it has been handed in', async () => {
   const onClose = vi.fn();
-  const client = { uploadRechargeProof: async () => ({ url: 'https://up.example/1' }), createTicket: async () => ({}) };
+  const createTicket = vi.fn(async () => ({}));
+  let uploaded = () => {};
+  const upload = new Promise<void>((done) => (uploaded = done));
+  const uploadRechargeProof = () => upload.then(() => ({ url: 'https://up.example/1' }));
+  const client = { uploadRechargeProof, createTicket };
   const draft = {
     ticketId: '',
     requestId: '',
@@ -38,6 +43,9 @@ test('the proof of a payment is not lost by a slip of the hand until it has been
   expect(onClose).not.toHaveBeenCalled();
 
   await page.getByRole('button', { name: '提交付款截图' }).click();
+  const ticketsAtTheEnd = readyToClose().then(() => createTicket.mock.calls.length);
+  setTimeout(uploaded);
+  expect(await ticketsAtTheEnd).toBe(1);
   await expect.element(page.getByRole('button', { name: '已提交' })).toBeVisible();
   await userEvent.keyboard('{Escape}');
   expect(onClose).toHaveBeenCalledOnce();

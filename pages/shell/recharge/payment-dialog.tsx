@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { currentAccountScope } from '../../core/base/account-scope.ts';
 import { openExternalLink } from '../../core/base/external-links.ts';
+import { finishBeforeClosing } from '../../core/base/window-closing.ts';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
 import { Button, CloseButton, Dialog, Facts, LinkButton, Message, SectionHead } from '../../ui/index.ts';
 import { failed, type Outcome, OutcomeMessage, refused, succeeded } from '../outcome.tsx';
@@ -33,7 +34,7 @@ export function PaymentDialog({ draft, apiClient, onClose, onSubmitted, onOpenTi
     setState('submitting');
     setMessage(undefined);
     try {
-      const submitted = await submitRecharge(apiClient, ticket, proofs);
+      const submitted = await finishBeforeClosing(submitRecharge(apiClient, ticket, proofs));
       storePendingRechargeTicket(submitted, account);
       setTicket(submitted);
       setProofs([]);

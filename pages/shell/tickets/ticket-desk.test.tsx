@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { cdp, page } from 'vitest/browser';
 import { createApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
+import { readyToClose } from '../../core/base/window-closing.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { storePendingRechargeTicket } from '../recharge/pending-ticket.ts';
 import { ReplyForm } from './reply-form.tsx';
@@ -50,6 +51,16 @@ test('pressing twice sends one reply, and the answer shows', async () => {
     'POST /T1/messages {"content":"已付款","attachments":[]}',
   ]);
   expect(desk.state.getState()).toMatchObject({ replies: { T1: { text: '' } }, outcome: { text: '回复已提交。' } });
+});
+
+test('the program ends only once a reply that is on its way has been handed in', async () => {
+  const { desk, answer } = deskWith([]);
+  void desk.open(first);
+  desk.writeReply('T1', { text: '已付款', files: [] });
+  void desk.reply();
+  const saidAtTheEnd = readyToClose().then(() => desk.state.getState().outcome?.text);
+  await answer('POST /T1/messages');
+  expect(await saidAtTheEnd).toBe('回复已提交。');
 });
 
 test('a late detail never shows under another ticket', async () => {

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { ticketListFromReply, ticketMessagesFromReply } from '../../core/base/ticket-fields.ts';
+import { finishBeforeClosing } from '../../core/base/window-closing.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { failed, type Outcome, refused, succeeded } from '../outcome.tsx';
 import {
@@ -66,7 +67,9 @@ export function createTicketDesk(api: ApiClient) {
   async function busily(place: Place, work: () => Promise<void>): Promise<boolean> {
     state.setState(({ running }) => ({ running: running + 1 }));
     try {
-      await work();
+      const done = work();
+      // What is only read may be broken off.
+      await (place === 'list' ? done : finishBeforeClosing(done));
       return true;
     } catch (error) {
       show(place, failed(error));
