@@ -2,6 +2,7 @@ import type { AgentStreamReply } from '../../../bridge/agent.ts';
 import type { DesktopBridge } from '../../../bridge/desktop-bridge.ts';
 import { race } from '../base/race.ts';
 import { ApiRequestError } from '../base/request-errors.ts';
+import { notifyQuotaChangedBy } from './transport/quota-event.ts';
 
 const interrupted = '连接暂时中断，正在自动重连';
 
@@ -16,6 +17,7 @@ const textOfStatus: Record<number, string> = {
 
 /** The error of a stream that the service or the host refused to start. */
 export function streamRefusal(status: number, { error: code, neverLeft }: StreamFailure = {}): ApiRequestError {
+  notifyQuotaChangedBy('POST', undefined, status);
   return new ApiRequestError(status, { code }, textOfStatus[status] ?? interrupted, { neverLeft });
 }
 

@@ -1,8 +1,11 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { isFullDisk } from '../../base/full-disk.ts';
 import { messageForSeller } from '../error-texts/message-for-seller.ts';
+import { quotaChangedEventName } from '../transport/quota-event.ts';
 import { type ApiClient, createApiClient } from './create-client.ts';
 import { recordedClient } from './recorded-client.fixture.ts';
+
+afterEach(() => vi.unstubAllGlobals());
 
 it('signs in without a token and out with the given one', async () => {
   const { client, requests } = recordedClient([200, { access_token: 't' }]);
@@ -51,6 +54,29 @@ it.each<[string, (client: ApiClient) => Promise<unknown>]>([
   const { client } = recordedClient([200, { code: 0, success: true, data: { access_token: 't' } }]);
   await expect(call(client)).resolves.toBeDefined();
 });
+
+it.each<[string, readings: number, (client: ApiClient) => Promise<unknown>, status?: number]>([
+  ['an order', 1, ({ generateContentPackage }) => generateContentPackage({})],
+  ['an order, with the status of a success', 1, ({ generateContentPackage }) => generateContentPackage({}), 200],
+  ['an upload', 1, ({ uploadViaServer }) => uploadViaServer('/client/upload', new Blob(['x']), 'product')],
+  [
+    'a message to the agent',
+    1,
+    ({ agentRuntimeStream }) => agentRuntimeStream('/client/agent/conversations/1/messages', { body: {} }),
+  ],
+  // It would be read for ever.
+  ['the balance itself', 0, ({ fetchQuota }) => fetchQuota()],
+])(
+  '%s is refused for too few points: the balance is read again %i times',
+  async (_name, readings, call, status = 402) => {
+    const announced = vi.fn();
+    vi.stubGlobal('window', new EventTarget());
+    window.addEventListener(quotaChangedEventName, announced);
+    const network = { fetch: async () => Response.json({ code: 402, message: '点数不足' }, { status }) };
+    await call(createApiClient({ network })).catch(() => {});
+    expect(announced).toHaveBeenCalledTimes(readings);
+  },
+);
 
 it.each([
   [{ message: '账号已被停用' }, '账号已被停用。'],

@@ -1,7 +1,7 @@
 import { isRecord } from '../../base/read-first.ts';
 import { isFailureStatusText } from '../../base/task-status.ts';
 
-/** Points were charged: whoever shows balances reads them again. */
+/** The balance is another one than shows: whoever shows it reads it again. */
 export const quotaChangedEventName = 'plrn-account-quota-changed';
 
 export function notifyQuotaChanged(): void {
@@ -21,6 +21,9 @@ export function isChargedPostReply(method = 'GET', reply?: unknown): boolean {
   return reportsCharge(reply) || (isRecord(reply.data) && isGoing(reply.data) && reportsCharge(reply.data));
 }
 
-export function notifyQuotaChangedIfCharged(method: string, reply: unknown): void {
-  if (isChargedPostReply(method, reply)) notifyQuotaChanged();
+/** Also when there are too few points for a request: others of the account have spent some. */
+export function notifyQuotaChangedBy(method: string, reply: unknown, status: number): void {
+  const codes = [status, isRecord(reply) && reply.code];
+  const isRefused = method.toUpperCase() === 'POST' && codes.some((code) => Number(code) === 402);
+  if (isRefused || isChargedPostReply(method, reply)) notifyQuotaChanged();
 }

@@ -2,7 +2,7 @@ import { race } from '../../base/race.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
 import { askHost, hasName, type Network, pageNetwork, textOfReply } from './network.ts';
-import { notifyQuotaChangedIfCharged } from './quota-event.ts';
+import { notifyQuotaChangedBy } from './quota-event.ts';
 import { isRefusal, isSuccessStatus, parseJsonReply, refusal, unwrapApiEnvelope } from './reply-envelope.ts';
 
 const readRequestTimeoutMs = 30_000;
@@ -47,10 +47,10 @@ export async function apiRequestJson(
   const timeoutMs = options.timeoutMs ?? (isRead ? readRequestTimeoutMs : writeRequestTimeoutMs);
 
   const answer = (status: number, isSuccess: boolean, reply: unknown) => {
+    notifyQuotaChangedBy(method, reply, status);
     if (!isSuccess) {
       throw new ApiRequestError(status, reply, (options.errorMessage ?? apiErrorMessage)(status, reply));
     }
-    notifyQuotaChangedIfCharged(method, reply);
     if (options.mayRefuse && isRefusal(reply)) throw refusal(reply);
     return options.unwrap === false ? reply : unwrapApiEnvelope(reply);
   };

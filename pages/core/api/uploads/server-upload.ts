@@ -2,6 +2,7 @@ import { race } from '../../base/race.ts';
 import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
 import { type Network, textOfReply } from '../transport/network.ts';
+import { notifyQuotaChangedBy } from '../transport/quota-event.ts';
 import { parseReply, unwrapApiEnvelope } from '../transport/reply-envelope.ts';
 
 const postTimeoutMs = 180_000;
@@ -32,6 +33,7 @@ export async function uploadViaServerProxy(
   });
 
   const reply = readReply(text);
+  notifyQuotaChangedBy('POST', reply, response.status);
   if (!response.ok) {
     const { status } = response;
     const message = `服务端中转上传失败（HTTP ${status}）：${apiErrorMessage(status, reply)}`;
