@@ -92,13 +92,16 @@ test('a sub-account is created with a limit, works within it and is removed', as
 
 test('points are asked for with a proof of payment, which becomes a ticket', async () => {
   const { page } = shell;
+  const balance = page.getByRole('banner');
   const proof = path.join(folder, '付款截图.png');
   const bytes = await sharp({ create: { width: 30, height: 60, channels: 3, background: '#07c160' } })
     .png()
     .toBuffer();
   await sharp(bytes).toFile(proof);
 
+  service.state.account(1001).image = 52_000;
   await openPage('充值');
+  await balance.getByText('图片 520 点').waitFor();
   await page.getByRole('tab', { name: '充值视频点数' }).click();
   await page.getByRole('button', { name: /短视频包/ }).click();
   await shell.picture('recharge');
@@ -107,7 +110,9 @@ test('points are asked for with a proof of payment, which becomes a ticket', asy
   await shell.picture('recharge-payment');
   expect(service.state.records.tickets).toEqual([]);
   await page.getByRole('button', { name: '提交付款截图' }).click();
+  service.state.account(1001).image = 62_000;
   await page.getByRole('button', { name: '进入工单中心' }).click();
+  await balance.getByText('图片 620 点').waitFor();
 
   await page.getByText('充值工单 T000001 已创建').waitFor();
   await page.getByText('付款截图已提交，请等待管理员核对入账。工单已提交').waitFor();

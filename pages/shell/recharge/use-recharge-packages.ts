@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { useWhenShown } from '../../forms/use-when-shown.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -18,6 +19,8 @@ export function useRechargePackages(
 
   async function load() {
     const isWanted = begin();
+    // The page shows the balance, too.
+    notifyQuotaChanged();
     setLoading(true);
     setFailed(false);
     const reply = await apiClient.fetchRechargePackages().catch(() => undefined);

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
+import { notifyQuotaChanged } from '../../core/api/transport/quota-event.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
 import { ticketListFromReply, ticketMessagesFromReply } from '../../core/base/ticket-fields.ts';
 import { finishBeforeClosing } from '../../core/base/window-closing.ts';
@@ -81,6 +82,8 @@ export function createTicketDesk(api: ApiClient) {
 
   /** `outcome` is what the reading follows, and stays. */
   async function load(outcome?: TicketDeskState['outcome']): Promise<void> {
+    // A ticket may say that points have been credited.
+    notifyQuotaChanged();
     const isRead = await busily('list', async () => {
       const isWanted = beginList();
       const { selected: opened, outcome: shown } = state.getState();
