@@ -21,6 +21,13 @@ export function HotCollectorLibraryPage({ session, active }: HotCollectorLibrary
   const library = useMemo(() => createCollectorLibrary(accessToken), [accessToken]);
   const actions = useMemo(() => libraryActions(library, confirm), [library, confirm]);
   useEffect(() => library.refresh(), [library]);
+  // The seller collects in his browser, and comes back.
+  useEffect(() => {
+    if (!active) return undefined;
+    void library.readAgain();
+    window.addEventListener('focus', library.readAgain);
+    return () => window.removeEventListener('focus', library.readAgain);
+  }, [active, library]);
 
   const view = useStore(library.view);
   const { openProduct, filters } = view;

@@ -23,6 +23,8 @@ export function createCollectorLibrary(accessToken: string) {
   const account = currentAccountScope();
   const view = createStore<LibraryView>(firstView);
   let latestReading = 0;
+  /** What the table was last asked for: other filters may be set since. */
+  let lastAsked = view.getState();
 
   const say = (status: string, hasFailed = false) => view.setState({ status, hasFailed });
 
@@ -70,13 +72,15 @@ export function createCollectorLibrary(accessToken: string) {
     return whileBusy('', async () => {
       const isFirst = view.getState().pull === 'waiting';
       const pulled = isFirst ? await pullFromCloud().catch((error) => collectorSafeErrorText(error, pullFailed)) : said;
-      return read(pulled, filters);
+      const asked = view.getState();
+      return read({ ...asked, filters: filters ?? asked.filters }, pulled);
     });
   }
 
-  async function read(pulled: string, filters = view.getState().filters): Promise<boolean> {
+  /** Without `pulled` nobody has asked for the reading: what was said stays unless there is news, and a failure is none. */
+  async function read(asked: LibraryView, pulled?: string): Promise<boolean> {
     const turn = ++latestReading;
-    const asked = { ...view.getState(), filters };
+    lastAsked = asked;
     const query = localQuery(asked, asked.page);
     try {
       const [batches, { rows, total, isCut }] = await Promise.all([
@@ -89,22 +93,26 @@ export function createCollectorLibrary(accessToken: string) {
       if (asked.page > lastPage) {
         // What stood on the last page was deleted.
         view.setState({ page: lastPage });
-        return await read(pulled, filters);
+        return await read({ ...asked, page: lastPage }, pulled);
       }
+      const before = view.getState();
       view.setState(({ filters }) => ({
         batches: batches.items,
         rows,
         total,
+        readFailed: false,
         filters: { ...filters, batch: batches.items.find(({ id }) => id === filters.batch?.id) ?? filters.batch },
       }));
-      say(readSummary(pulled, rows.length > 0, isCut), pulled !== '' && view.getState().pull === 'failed');
+      if (pulled !== undefined || total !== before.total || before.readFailed) {
+        say(readSummary(pulled, rows.length > 0, isCut), Boolean(pulled) && before.pull === 'failed');
+      }
       void refreshFilterOptions(query).then(
         (choices) => choices && view.setState({ choices }),
         () => {},
       );
       return true;
     } catch (error) {
-      if (turn !== latestReading) return false;
+      if (turn !== latestReading || pulled === undefined) return false;
       const hasRows = view.getState().rows.length > 0;
       view.setState({ readFailed: true });
       say(collectorSafeErrorText(error, hasRows ? '读取爆款库失败，当前列表为上次结果' : '读取爆款库失败'), true);
@@ -136,6 +144,11 @@ export function createCollectorLibrary(accessToken: string) {
       void readBridgeStatus();
     },
 
+    /** For whoever comes back to the page: the extension may have delivered something. No control rests meanwhile. */
+    async readAgain(): Promise<void> {
+      if (view.getState().running === 0) await read(lastAsked);
+    },
+
     openProduct: (openProduct: HotProduct) => view.setState({ openProduct }),
     closeProduct: () => view.setState({ openProduct: undefined }),
 
@@ -152,7 +165,7 @@ export function createCollectorLibrary(accessToken: string) {
   };
 }
 
-function readSummary(pulled: string, hasRows: boolean, isCut: boolean): string {
+function readSummary(pulled = '', hasRows: boolean, isCut: boolean): string {
   if (!hasRows) return pulled ? `${pulled}；暂无本地爆款商品数据` : '暂无数据，请使用 Chrome 插件采集并同步到本机软件';
   const read = isCut ? `本地爆款库已读取，已按当前筛选前 ${hotProductLocalSortLimit} 条排序` : '本地爆款库已读取';
   return pulled ? `${pulled}；${read}` : read;

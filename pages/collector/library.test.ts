@@ -283,3 +283,39 @@ test('a failed reading keeps what was there', async () => {
     rows: { length: 1 },
   });
 });
+
+test('whoever comes back sees what was delivered, under the filters of his last search', async () => {
+  const { library } = await opened(0);
+  const rested = vi.fn();
+  const stop = library.view.subscribe(({ running }) => running > 0 && rested());
+  const comeBack = async (found: Answer) => {
+    answer = found;
+    await library.readAgain();
+    const { status, rows, readFailed } = library.view.getState();
+    return [status, rows.length, readFailed];
+  };
+  const failure: Answer = () => ({ status: 500, body: {} });
+
+  expect(await comeBack(libraryOf(130))).toEqual(['本地爆款库已读取', 50, false]);
+  // A batch is chosen, but nothing was searched for since.
+  expect(asked.filter((call) => call.includes('batch_id='))).toEqual([]);
+  library.say('已导出 130 条');
+  expect(await comeBack(failure)).toEqual(['已导出 130 条', 50, false]);
+  expect(await comeBack(libraryOf(130))).toEqual(['已导出 130 条', 50, false]);
+  expect(rested).not.toHaveBeenCalled();
+  stop();
+
+  answer = failure;
+  await library.loadLibrary();
+  expect(library.view.getState().readFailed).toBe(true);
+  expect(await comeBack(libraryOf(130))).toEqual(['本地爆款库已读取', 50, false]);
+});
+
+test('a search counts more than the reading for whoever comes back, whichever began first', async () => {
+  const { library } = await opened(130);
+  const before = library.readAgain();
+  const search = library.loadLibrary(2);
+  await Promise.all([before, library.readAgain()]);
+  expect(await search).toBe(true);
+  expect(library.view.getState().rows[0]?.rank).toBe('50');
+});
