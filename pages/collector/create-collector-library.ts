@@ -77,7 +77,7 @@ export function createCollectorLibrary(accessToken: string) {
     });
   }
 
-  /** Without `pulled` nobody has asked for the reading: what was said stays unless there is news, and a failure is none. */
+  /** Without `pulled` nobody has asked for it: only news is told then, and a failure is none. */
   async function read(asked: LibraryView, pulled?: string): Promise<boolean> {
     const turn = ++latestReading;
     lastAsked = asked;
@@ -95,7 +95,7 @@ export function createCollectorLibrary(accessToken: string) {
         view.setState({ page: lastPage });
         return await read({ ...asked, page: lastPage }, pulled);
       }
-      const before = view.getState();
+      const { total: known, readFailed, pull } = view.getState();
       view.setState(({ filters }) => ({
         batches: batches.items,
         rows,
@@ -103,8 +103,8 @@ export function createCollectorLibrary(accessToken: string) {
         readFailed: false,
         filters: { ...filters, batch: batches.items.find(({ id }) => id === filters.batch?.id) ?? filters.batch },
       }));
-      if (pulled !== undefined || total !== before.total || before.readFailed) {
-        say(readSummary(pulled, rows.length > 0, isCut), Boolean(pulled) && before.pull === 'failed');
+      if (pulled !== undefined || total !== known || readFailed) {
+        say(readSummary(pulled ?? '', rows.length > 0, isCut), Boolean(pulled) && pull === 'failed');
       }
       void refreshFilterOptions(query).then(
         (choices) => choices && view.setState({ choices }),
@@ -144,7 +144,7 @@ export function createCollectorLibrary(accessToken: string) {
       void readBridgeStatus();
     },
 
-    /** For whoever comes back to the page: the extension may have delivered something. No control rests meanwhile. */
+    /** For whoever comes back: the extension may have delivered something. No control rests meanwhile. */
     async readAgain(): Promise<void> {
       if (view.getState().running === 0) await read(lastAsked);
     },
@@ -165,7 +165,7 @@ export function createCollectorLibrary(accessToken: string) {
   };
 }
 
-function readSummary(pulled = '', hasRows: boolean, isCut: boolean): string {
+function readSummary(pulled: string, hasRows: boolean, isCut: boolean): string {
   if (!hasRows) return pulled ? `${pulled}；暂无本地爆款商品数据` : '暂无数据，请使用 Chrome 插件采集并同步到本机软件';
   const read = isCut ? `本地爆款库已读取，已按当前筛选前 ${hotProductLocalSortLimit} 条排序` : '本地爆款库已读取';
   return pulled ? `${pulled}；${read}` : read;

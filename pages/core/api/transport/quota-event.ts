@@ -21,7 +21,7 @@ export function isChargedPostReply(method = 'GET', reply?: unknown): boolean {
   return reportsCharge(reply) || (isRecord(reply.data) && isGoing(reply.data) && reportsCharge(reply.data));
 }
 
-/** Also when there are too few points for a request: others of the account have spent some. */
+/** After a charge, and after a refusal for too few points: others of the account have spent some. */
 export function notifyQuotaChangedBy(method: string, reply: unknown, status: number): void {
   const codes = [status, isRecord(reply) && reply.code];
   const isRefused = method.toUpperCase() === 'POST' && codes.some((code) => Number(code) === 402);
