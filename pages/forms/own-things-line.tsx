@@ -23,5 +23,9 @@ export function OwnThingsLine({ things, own, said = [], unit, drawn }: OwnThings
   const text = drawn
     ? `同样要求的${drawn}已有 ${count} ${drawn === '图片' ? '张' : '条'}（含处理中、未保存），新${drawn}另外扣点`
     : `其中 ${count} ${unit}已有（含处理中、未保存），再次生成会重新扣点`;
-  return <Message bare>{count > 0 && count !== countSaid && text}</Message>;
+  return (
+    <Message bare className="hint">
+      {count > 0 && count !== countSaid && text}
+    </Message>
+  );
 }

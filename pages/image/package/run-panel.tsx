@@ -32,38 +32,41 @@ export function RunPanel({ work, form, outputRoot, onRoot }: RunPanelProps) {
     }
   };
   return (
-    <div className={s.run}>
-      <div>
-        <OutputFolderRow
-          label="输出根目录"
-          folder={outputRoot}
-          action="选择输出目录"
-          chooseLabel="选择输出目录"
-          disabled={busy}
-          onChoose={onRoot}
+    <>
+      <div className={s.run}>
+        <div>
+          <OutputFolderRow
+            label="输出根目录"
+            folder={outputRoot}
+            action="选择输出目录"
+            chooseLabel="选择输出目录"
+            disabled={busy}
+            onChoose={onRoot}
+          >
+            <Button size="xs" onClick={openRoot}>
+              打开根目录
+            </Button>
+          </OutputFolderRow>
+          <p className={s.facts}>
+            <Tag>商品 {products.length} 张</Tag>
+            <Tag>启用步骤：{labels || '未选择'}</Tag>
+            <Tag>预计 {products.length * filesPerProduct(options)} 个文件</Tag>
+            <Tag>{options.enabled.sku_images && 'SKU '}扣点以实际结算为准</Tag>
+          </p>
+          <p className="hint">按当前商品列表和参数并行生成，真实扣点以服务端结算为准。</p>
+        </div>
+        <Button
+          kind="spend"
+          size="l"
+          busy={busy && '处理中'}
+          disabled={!isOpen}
+          onClick={() => void work.submit({ ...order, outputRoot })}
         >
-          <Button size="xs" onClick={openRoot}>
-            打开根目录
-          </Button>
-        </OutputFolderRow>
-        <p className={s.facts}>
-          <Tag>商品 {products.length} 张</Tag>
-          <Tag>启用步骤：{labels || '未选择'}</Tag>
-          <Tag>预计 {products.length * filesPerProduct(options)} 个文件</Tag>
-          <Tag>{options.enabled.sku_images && 'SKU '}扣点以实际结算为准</Tag>
-        </p>
-        <OwnThingsLine things={work.thingsOfPress({ ...order, outputRoot })} unit="项" />
-        <p className="hint">按当前商品列表和参数并行生成，真实扣点以服务端结算为准。</p>
+          开始生成
+        </Button>
       </div>
-      <Button
-        kind="spend"
-        size="l"
-        busy={busy && '处理中'}
-        disabled={!isOpen}
-        onClick={() => void work.submit({ ...order, outputRoot })}
-      >
-        开始生成
-      </Button>
-    </div>
+      {/* Below the button, which so keeps its place. */}
+      <OwnThingsLine things={work.thingsOfPress({ ...order, outputRoot })} unit="项" />
+    </>
   );
 }
