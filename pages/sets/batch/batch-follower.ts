@@ -6,7 +6,6 @@ import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/older-requests/restore-task.ts';
@@ -26,7 +25,6 @@ import { isTaskRunning } from '../../core/tasks/store/task-records.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import { queryStoredTask } from '../../core/tasks/task-route.ts';
 import { type BatchTaskType, batchLabel } from './batch-lines.ts';
-import { pageId } from './batch-settings.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
 
 /** Says that a batch has ended. */
@@ -116,8 +114,6 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
 
   return {
     notices,
-    /** Both pages for batches show the same scripts. */
-    orders: createLastingOrders(pageId, tasks),
 
     begin(lineIds: readonly string[]): void {
       for (const id of lineIds) begun.add(batchStorageGroupId(id));

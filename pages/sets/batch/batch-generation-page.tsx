@@ -1,4 +1,5 @@
 import { estimatedVideoPoints } from '../../core/tasks/cost-labels.ts';
+import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { BatchPage, Message, Points } from '../../ui/index.ts';
@@ -14,7 +15,7 @@ import { BatchCompletionDialog } from './completion-dialog.tsx';
 import { ModelSelect, SheetSelects, TemplateTicks } from './detail-settings.tsx';
 import { batchRows } from './line-rows.ts';
 import { MaterialFields } from './material-fields.tsx';
-import { linesOf } from './order-again.ts';
+import { linesOf, thingOfLine } from './ordered-lines.ts';
 import { RunBar, RunMessages, StartLines, StartSheets } from './run-bar.tsx';
 import { startBatchRun } from './start-batch-run.ts';
 import { useBatchForm } from './use-batch-form.ts';
@@ -51,7 +52,8 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
 
   const lines = started?.taskType === taskType ? started.lines : [];
   const rows = batchRows(businessMode, order, lines, tasks, dropped);
-  const lineCount = linesOf(order).length;
+  const things = linesOf(order).map((line) => thingOfLine(businessMode, order, line));
+  const lineCount = things.length;
 
   function change(changes: Partial<BatchSettings>) {
     if (!isVideo) sheets.formChanged();
@@ -85,8 +87,6 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   );
   /** Sheets that were never sent go first and alone. */
   const rest = isSheets ? sheets.unsent : [];
-  const isOpen = isSheets ? sheets.canStart : !view.isUploading && !isClosed;
-  const warning = rest.length > 0 ? work.warningBeforeRest(rest) : work.warningBefore(order);
 
   return (
     <BatchPage
@@ -185,7 +185,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
           )}
         </>
       )}
-      <RunMessages said={said} warning={isOpen ? warning : ''} sheets={isVideo ? undefined : sheets} />
+      <RunMessages said={said} things={thingsOfPress(rest, things)} sheets={isVideo ? undefined : sheets} />
       <BatchTaskTable
         rows={rows}
         taskLabel={batchLabel(taskType, businessMode)}

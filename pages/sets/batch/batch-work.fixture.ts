@@ -7,12 +7,14 @@ import { createLegacySweep } from '../../core/tasks/older-requests/legacy-sweep.
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { memoryStorage } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { normalizeTemplateRecord, type TemplateRecord } from '../../forms/templates/template-record.ts';
 import { createBatchFollower } from './batch-follower.ts';
 import { noBatchMaterials, withProducts } from './batch-lines.ts';
 import type { BatchSettings } from './batch-settings.ts';
 import { type BatchOrder, createBatchWork } from './batch-work.ts';
+import { linesOf, thingOfLine } from './ordered-lines.ts';
 import { startBatchRun } from './start-batch-run.ts';
 
 const session = { access_token: 't', actor_user_id: 7, actor_user_name: '演示店铺' };
@@ -131,16 +133,17 @@ export function batchPages() {
     listeners.add(() => follower.look(state));
     listeners.add(() => follower.look({ ...state, taskType: 'video' }));
     const work = open();
-    follower.orders.follow();
+    const onPage = (order: BatchOrder) => ({ ...order, orderedPictures: work.view.getState().orderedPictures });
     return {
       work,
       openAnother: open,
       follower,
-      run(order: BatchOrder) {
-        const { orderedPictures } = work.view.getState();
-        return startBatchRun(work, { ...order, orderedPictures });
+      run: (order: BatchOrder) => startBatchRun(work, onPage(order)),
+      /** How much of what a press makes the seller has already. */
+      countOwn(order: BatchOrder): number {
+        const things = linesOf(onPage(order)).map((line) => thingOfLine('domestic', order, line));
+        return countOwn(parts.tasks.ownThings(), things);
       },
-      warningBefore: work.warningBefore,
       messages: () => follower.notices.getState().map(({ message }) => message),
       lookAfter: (taskType: BatchOrder['taskType'] = 'detail') => follower.lookAfter({ ...state, taskType }),
     };

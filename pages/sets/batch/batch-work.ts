@@ -3,14 +3,12 @@ import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
-import { someMadeText } from '../../core/tasks/repeated-order.ts';
 import type { TaskParts } from '../../core/tasks/task-parts.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TemplateRecord } from '../../forms/templates/template-record.ts';
 import type { BatchFollower } from './batch-follower.ts';
 import type { BatchMaterials, BatchTaskType, ProductMaterials } from './batch-lines.ts';
 import type { BatchSettings } from './batch-settings.ts';
-import { shownOrder, warningBefore } from './order-again.ts';
 
 /** What the seller has put together when he presses the button. */
 export interface BatchOrder {
@@ -58,7 +56,7 @@ const nothingOrdered = { started: undefined, orderedPictures: new Map<string, Fi
 
 /** What both roads of a batch share. */
 export function createBatchWork(setup: BatchWorkSetup) {
-  const { businessMode, follower } = setup;
+  const { follower } = setup;
   const view = createStore<BatchWorkView>(() => ({ isUploading: false, ...nothingOrdered }));
 
   /** From now on the table is about these, and a notice will tell of their end. */
@@ -74,24 +72,11 @@ export function createBatchWork(setup: BatchWorkSetup) {
     show,
 
     /** The lines of an order are about to leave. */
-    begin(order: BatchOrder, lines: readonly TableLine[]): void {
-      const { things, wishes } = shownOrder(businessMode, order);
-      follower.orders.note(
-        lines.map(({ id }, place) => ({ thing: things[place] ?? '', id })),
-        wishes,
-      );
+    begin(taskType: BatchTaskType, lines: readonly TableLine[]): void {
       const pictures = lines.flatMap(({ name, productFile }) => (productFile ? [[name, productFile] as const] : []));
       view.setState(({ orderedPictures }) => ({ orderedPictures: new Map([...orderedPictures, ...pictures]) }));
-      show(order.taskType, lines);
+      show(taskType, lines);
     },
-
-    /** What a press would make and charge again. */
-    warningBefore: (order: BatchOrder): string =>
-      warningBefore(order.taskType, follower.orders.standing(shownOrder(businessMode, order))),
-
-    /** The same before a press that sends these, which were left. */
-    warningBeforeRest: (rest: readonly { id: string }[]): string =>
-      follower.orders.isPaidElsewhere(rest) ? someMadeText : '',
 
     /** The seller prepares another batch. */
     clearTable(): void {

@@ -15,6 +15,7 @@ import { type TierCapability, tierOption } from '../../forms/fields/tier-and-rat
 import { type BatchLine, batchLabel, detailLines, tableLine } from './batch-lines.ts';
 import { detailCount, pageId } from './batch-settings.ts';
 import type { BatchOrder, BatchWork } from './batch-work.ts';
+import { thingOfLine } from './ordered-lines.ts';
 import { tooManyText } from './start-batch-run.ts';
 import { createUploads } from './upload-once.ts';
 
@@ -109,11 +110,12 @@ export async function buildDetailCollageRequests(
         分辨率: resolution,
         线路: line.name,
         规则: sheetRule,
+        orderedThing: thingOfLine(businessMode, order, line),
       },
     });
   });
   work.begin(
-    order,
+    order.taskType,
     lines.map((line, index) => ({ ...tableLine(line, `${batchId}-${index}`), ruleText: sheetRule })),
   );
   return requests;

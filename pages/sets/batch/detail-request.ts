@@ -32,6 +32,8 @@ const modelRule =
 const valuesOf = ({ template }: BatchLine): FormParams =>
   template ? normalizeTemplatePayloadForForm('detail', template.payload) : {};
 
+export const promptChunks = (line: BatchLine): string[] => templatePromptChunks(valuesOf(line));
+
 /** How the sheet of a line is cut into its pages. */
 export const sliceOfLine = (line: BatchLine): SliceSpec => legacySliceSpec('detail', valuesOf(line));
 
@@ -44,7 +46,7 @@ export function detailRequest(
   const { product, models, scenes } = addresses;
   const { rows, cols, tileRatio } = sliceOfLine(line);
   const size = requestSizeForImageModel(imageModel, sliceOfLine(line), tileRatio);
-  const chunks = templatePromptChunks(valuesOf(line));
+  const chunks = promptChunks(line);
   const prompt = [chunks.join('\n\n'), models.length > 0 ? modelRule : ''].filter(Boolean).join('\n');
   return {
     model: imageModel,

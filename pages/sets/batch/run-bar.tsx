@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
-import { Button, Message, WorkMessage } from '../../ui/index.ts';
+import { Button, WorkMessage } from '../../ui/index.ts';
 import s from './batch-page.module.css';
 import type { BatchWorkView } from './batch-work.ts';
 import type { Sheets } from './use-sheets.ts';
@@ -59,19 +60,17 @@ export const StartSheets = ({ sheets: { busy, canStart, unsent, start } }: { she
 
 type RunMessagesProps = {
   said: { message: string; hasFailed: boolean };
-  warning: string;
+  things: readonly string[];
   sheets: Sheets | undefined;
 };
 
 /** What became of the last press, and what the next one would do. */
-export function RunMessages({ said: { message, hasFailed }, warning, sheets }: RunMessagesProps) {
+export function RunMessages({ said: { message, hasFailed }, things, sheets }: RunMessagesProps) {
   return (
     <div className={s.messages}>
+      <OwnThingsLine things={things} unit="条" />
       <WorkMessage message={message} hasFailed={hasFailed} />
       {sheets && <WorkMessage message={sheets.message} hasFailed={sheets.hasFailed} />}
-      <Message bare tone="warning">
-        {warning}
-      </Message>
       {sheets && <PendingRequests requests={sheets.pending} busy={sheets.busy} onCancel={sheets.cancelUnsent} />}
     </div>
   );

@@ -103,7 +103,7 @@ test('what has come into another folder keeps its name there, too', async () => 
 
 test('a line that fails says why, and the others go on', async () => {
   const pages = batchPages();
-  const { run, messages, warningBefore } = pages.start();
+  const { run, messages, countOwn } = pages.start();
   const order = batchOrder(['杯.jpg', '坏.jpg', '鞋.jpg']);
   pages.answers.upload = async (name) => {
     if (name === '坏.jpg') throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
@@ -119,7 +119,7 @@ test('a line that fails says why, and the others go on', async () => {
     ['提交失败', '点数不足'],
   ]);
   expect(messages()).toEqual(['批量任务完成 1 条，失败 2 条']);
-  expect(warningBefore(order)).toBe('再次生成会重做并重新扣点，请只重新上传失败的商品');
+  expect(countOwn(order)).toBe(1);
 });
 
 test('a batch of which nothing has left tells of no end, also when the seller signs in anew while its photos upload', async () => {
@@ -127,10 +127,10 @@ test('a batch of which nothing has left tells of no end, also when the seller si
   pages.answers.upload = async () => {
     throw new ApiRequestError(413, {}, '素材超过服务器直传上限');
   };
-  const { run, messages, warningBefore } = pages.start();
+  const { run, messages, countOwn } = pages.start();
   const order = batchOrder(['杯.jpg']);
   await pages.passWhile(run(order));
-  expect(warningBefore(order)).toBe('');
+  expect(countOwn(order)).toBe(0);
   pages.answers.upload = () => pages.parts.clock.pause(5_000);
   const running = run(batchOrder(['鞋.jpg', '灯.jpg']));
   await pages.pass(1_000);

@@ -16,7 +16,7 @@ import { detailCount, pageId } from './batch-settings.ts';
 import type { BatchOrder, BatchWork } from './batch-work.ts';
 import { detailRequest, sliceOfLine } from './detail-request.ts';
 import { lineWords, patienceOf } from './line-steps.ts';
-import { linesOf } from './order-again.ts';
+import { linesOf, thingOfLine } from './ordered-lines.ts';
 import { createUploads } from './upload-once.ts';
 import { batchVideoModelLabel, scriptMark } from './video-lines.ts';
 import { videoRequest } from './video-request.ts';
@@ -53,7 +53,7 @@ export async function startBatchRun(work: BatchWork, order: BatchOrder): Promise
     refuseUnless(isStored, '本地任务记录未能保存，本次未提交；请检查本地存储空间后重试');
     rememberOutputDir(pageId, businessMode, outputDir);
     work.begin(
-      order,
+      order.taskType,
       lines.map((line, index) => tableLine(line, `${groupId}-${index}`)),
     );
     tell(`本次批量结果将自动保存到：${outputDir}`, false, { fields: ['taskType', 'materials'] });
@@ -136,6 +136,7 @@ function recordOf(work: BatchWork, order: BatchOrder, placed: PlacedLine): Store
     details: {
       线路: line.name,
       规则: line.ruleText,
+      orderedThing: thingOfLine(businessMode, order, line),
       ...(line.photo && { productPhoto: line.photo }),
       ...(isVideo && {
         model: batchVideoModelLabel,

@@ -36,9 +36,6 @@ export function useBatchWork({ apiClient, session, businessMode, taskType, isPre
 
   const [records, setRecords] = useState(readRecords);
 
-  useEffect(() => follower.orders.follow(), [follower]);
-  useStore(follower.orders.known);
-
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const read = () => {

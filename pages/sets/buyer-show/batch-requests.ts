@@ -11,7 +11,7 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { type TierCapability, tierOption } from '../../forms/fields/tier-and-ratio.ts';
 import type { BatchRows, BuyerShowBatchRow } from './batch-rows.ts';
-import { buildBuyerShowRequest } from './buyer-show-request.ts';
+import { buildBuyerShowRequest, type ShowOrder, thingOfShow } from './buyer-show-request.ts';
 import type { ShowChoices } from './show-choices.ts';
 import { uploadShowPhotos } from './upload-photos.ts';
 
@@ -43,6 +43,14 @@ export function orderFault(
   const hasRatio = tier.ratioOptions.some(({ value }) => value === choices.ratio);
   return hasRatio ? '' : '当前清晰度不支持此单图比例，请重新选择';
 }
+
+const showOfRow = (businessMode: BusinessMode, { choices, scene }: BatchOrder, row: BuyerShowBatchRow): ShowOrder => ({
+  ...choices,
+  ...{ page: 'buyer_show_batch', businessMode, product: row.productFile, reference: row.referenceFile },
+  ...{ productName: row.productName, category: row.category, scene: row.scene.trim() || scene },
+});
+
+export const thingOfRow = (...row: Parameters<typeof showOfRow>): string => thingOfShow(showOfRow(...row));
 
 interface BatchRequestsInput {
   apiClient: ApiClient;
@@ -78,20 +86,18 @@ export async function buildBatchRequests(input: BatchRequestsInput): Promise<Pen
 
 async function rowRequest(input: BatchRequestsInput, row: BuyerShowBatchRow, index: number) {
   const { apiClient, businessMode, upload, order, runId, assertWanted } = input;
-  const { productFile: product, referenceFile: reference, productName, category } = row;
   const options = { upload, assertWanted, missing: '素材上传未完成，此行尚未提交' };
-  const addresses = await uploadShowPhotos(apiClient, { product, reference }, options);
-  const { session, choices, scene, outputDir } = order;
+  const photos = { product: row.productFile, reference: row.referenceFile };
+  const addresses = await uploadShowPhotos(apiClient, photos, options);
+  const { session, outputDir } = order;
   const folder = `${String(index + 1).padStart(2, '0')}_${productFolder(row)}`;
   return buildBuyerShowRequest({
-    ...choices,
+    ...showOfRow(businessMode, order, row),
     ...addresses,
-    ...{ productName, category, businessMode, session },
+    session,
     id: makeClientRequestId(`${businessMode}-buyer-row`, session),
     batchId: runId,
     rowId: row.id,
-    page: 'buyer_show_batch',
-    scene: row.scene.trim() || scene,
     outputDir: joinWindowsPath(outputDir, batchFolder(input), folder),
   });
 }

@@ -8,6 +8,7 @@ import { movedClock, settled } from '../../core/tasks/moved-clock.fixture.ts';
 import type { ResultsToSave } from '../../core/tasks/saving/save-results.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { pageStore } from '../../core/tasks/store/memory-storage.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import type { BatchOrder } from './batch-requests.ts';
 import { createBuyerBatch } from './run-buyer-batch.ts';
@@ -84,12 +85,15 @@ export function batchPage() {
       },
       bring: (...names: string[]) =>
         batch.add(
-          names.map((name) => new File([name], name, { type: 'image/jpeg' })),
+          names.map((name) => new File([name], name, { type: 'image/jpeg', lastModified: 1 })),
           '家居',
           '',
         ),
       start: (changes: Partial<BatchOrder> = {}) => batch.startBuyerShowBatch(shown(), { ...order, ...changes }),
-      retry: () => batch.startBuyerShowBatch(shown(), order, true),
+      /** How much of what a start makes the seller has already. */
+      countOwn: (changes: Partial<BatchOrder> = {}, isRetry = false) =>
+        countOwn(tasks.ownThings(), batch.thingsOfStart(shown(), { ...order, ...changes }, isRetry)),
+      retry: (changes: Partial<BatchOrder> = {}) => batch.startBuyerShowBatch(shown(), { ...order, ...changes }, true),
       stop: () => batch.stopBuyerShowBatch(shown()),
       cancelUnsent: () => shown().cancelPending(),
       states: () => batch.rows.getState().map(({ status }) => status),
@@ -107,5 +111,5 @@ export function batchPage() {
     ledger.mergeImageRecoveryRecords('domestic', ended, account, pair);
     ledger.removeImageRecoveryRecords('domestic', [id], 'terminal-recorded', account, pair);
   }
-  return { open, answers, sent: service.sent, saved, clock, pass, passWhile, unfinished, endElsewhere };
+  return { open, answers, sent: service.sent, saved, tasks, clock, pass, passWhile, unfinished, endElsewhere };
 }

@@ -39,7 +39,7 @@ test.each([
 test('a comment is asked for once, however often the service speaks of the photos', async () => {
   const generateContentPackage = vi.fn(async () => ({ success: true, data: { body: '很好看' } }));
   const comments = createBuyerComments({ generateContentPackage });
-  comments.want('show', texts);
+  comments.want('show', 'comment', texts);
   comments.photosAccepted('another');
   comments.photosAccepted('show');
   comments.photosAccepted('show');
@@ -56,7 +56,7 @@ test('a comment is asked for once, however often the service speaks of the photo
 test('a comment whose reply got lost may have cost points, and says so', async () => {
   const generateContentPackage = () => Promise.reject(new ApiRequestError(0, {}, '服务器连接失败，请稍后重试'));
   const comments = createBuyerComments({ generateContentPackage });
-  comments.want('show', texts);
+  comments.want('show', 'comment', texts);
   comments.photosAccepted('show');
   await expect.poll(() => comments.cards.getState()[0]?.message).toBe('连接中断，本次可能已扣点');
 });
@@ -65,7 +65,7 @@ test('copies what the seller has made of it, and says when there is nothing to c
   const writeText = vi.fn(async () => undefined);
   vi.stubGlobal('navigator', { clipboard: { writeText } });
   const comments = createBuyerComments({ generateContentPackage: async () => ({ data: { body: '很好看' } }) });
-  comments.want('show', texts);
+  comments.want('show', 'comment', texts);
   comments.photosAccepted('show');
   const card = () => comments.cards.getState()[0] as Parameters<typeof comments.copyBuyerShowComment>[0];
   await expect.poll(() => card().status).toBe('succeeded');

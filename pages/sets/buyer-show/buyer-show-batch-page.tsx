@@ -4,6 +4,7 @@ import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
 import { PictureDropTarget } from '../../forms/images/picture-drop-target.tsx';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { PriceText } from '../../forms/price-text.tsx';
 import { useNotice } from '../../forms/use-notice.ts';
@@ -142,12 +143,14 @@ export function BuyerShowBatchPage({ title, ...page }: BuyerShowBatchPageProps) 
           {isUnfinished ? goOn : `开始生成${waitingCount > 0 ? ` ${waitingCount} 个任务` : ''}`}
         </Button>
       </div>
+      <OwnThingsLine things={batch.thingsOfStart(workflow, order)} unit="个商品" />
       <div ref={list} className={s.scroll}>
         {message && <WorkMessage message={publicText(message)} hasFailed={hasFailed} busy={isRunning} />}
         {workflow.message && (workflow.hasFailed || !message) && (
           <WorkMessage message={publicText(workflow.message)} hasFailed={workflow.hasFailed} />
         )}
         {!locked && <PendingRequests requests={pending} busy={busy} onCancel={() => void workflow.cancelPending()} />}
+        {!isUnfinished && <OwnThingsLine things={batch.thingsOfStart(workflow, order, true)} unit="个商品" />}
         <SectionHead
           title="商品"
           note={`完成 ${count('已完成')} / ${rows.length}${failedCount > 0 ? ` · 失败 ${failedCount}` : ''}`}

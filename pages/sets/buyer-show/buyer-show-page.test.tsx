@@ -122,7 +122,7 @@ test('a style that needs a person gives way while none is wanted, and the same p
   await expect.element(style).toHaveDisplayValue('手持展示');
   await style.selectOptions('穿搭上身');
   await person.click();
-  await expect.element(page.getByText('上一批仍在生成，再次提交会全部重做并重新扣点')).toBeVisible();
+  await expect.element(page.getByText('其中 1 项已有')).toBeVisible();
 });
 
 test('a comment that the seller no longer wants when the photos are sent on is not paid for', async () => {
@@ -173,11 +173,11 @@ test('a comment without photos stays with the seller, and is made and charged ag
   const generateContentPackage = vi.fn(async () => ({ data: { body: '很好看' } }));
   open({ ...service.api, ...uploads, generateContentPackage });
   await orderCup();
-  const warning = page.getByText('照片生成失败；再次生成会重做评语并重新扣点，不需要时请取消勾选');
-  await expect.element(warning).toBeVisible();
+  const ownComment = page.getByText('其中 1 项已有');
+  await expect.element(ownComment).toBeVisible();
   await page.getByLabelText('买家秀评语').fill('很好看，也不重');
   await page.getByLabelText('同时生成评语').click();
-  await expect.element(warning).not.toBeInTheDocument();
+  await expect.element(ownComment).not.toBeInTheDocument();
   pressElsewhere();
   await page.getByRole('button', { name: '生成 4 张买家秀' }).click();
   await expect.poll(() => service.sent.length).toBe(2);
@@ -250,7 +250,7 @@ test('photos whose comment is still being written are not ordered twice without 
   });
   open({ ...imageService().api, ...uploads, generateContentPackage: () => new Promise(() => undefined) });
   await orderCup();
-  await expect.element(page.getByText('上一批仍在生成，再次提交会全部重做并重新扣点')).toBeVisible();
+  await expect.element(page.getByText('其中 2 项已有')).toBeVisible();
 });
 
 test('whoever has moved the folder of his photos reads that he can save them again', async () => {

@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { PendingRequests } from '../../forms/pending-requests.tsx';
 import { PriceText } from '../../forms/price-text.tsx';
 import { TutorialVideoButton } from '../../forms/tutorial-video-button.tsx';
@@ -78,9 +79,7 @@ function ShowDock({ show, isSignedIn }: { show: BuyerShow; isSignedIn: boolean }
       />
       <PendingRequests requests={pending} busy={busy} onCancel={() => void workflow.cancelPending()} />
       <WorkMessage message={publicText(said.message)} hasFailed={said.hasFailed} />
-      <Message bare tone="warning">
-        {show.warning}
-      </Message>
+      <OwnThingsLine things={show.things} own={show.own} unit="项" />
       <Button
         kind="spend"
         size="l"

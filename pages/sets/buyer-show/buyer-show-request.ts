@@ -4,8 +4,10 @@ import { buyerShowCollagePrompt } from '../../core/contracts/collage-prompts/buy
 import { buildGenerationV2Body } from '../../core/contracts/generation-v2/request/canonical-body.ts';
 import { imageModelAspectRatio } from '../../core/contracts/image-models/selection.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
+import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import { thingKey } from '../../core/tasks/store/own-things.ts';
 import { type BuyerShowPageId, buyerShowSlice, photosOfShow } from './buyer-show-workflow.ts';
 import {
   buyerShowStrengthLabels,
@@ -14,18 +16,34 @@ import {
   nameFault,
   type ShowChoices,
   type ShowTexts,
+  shownStyle,
   trimmedTexts,
 } from './show-choices.ts';
 
 const model = 'image_gpt_2_5';
 
-export interface BuyerShowRequestInput extends ShowChoices, ShowTexts {
+/** What the seller asks for. */
+export interface ShowOrder extends ShowChoices, ShowTexts {
+  page: BuyerShowPageId;
+  businessMode: BusinessMode;
+  product?: File | undefined;
+  /** Of a buyer. */
+  reference?: File | undefined;
+}
+
+/** What speaks of a buyer's photo or a person that isn't there changes nothing. */
+export function thingOfShow(order: ShowOrder): string {
+  const { page, businessMode, product, reference, ratio, requirePerson, strength, regenerateModel } = order;
+  const ofReference = reference && [strength, requirePerson && regenerateModel];
+  const asked = JSON.stringify([trimmedTexts(order), requirePerson, shownStyle(order), ofReference]);
+  return thingKey(page, businessMode, [product, reference].map(fileSignature), asked, ratio);
+}
+
+export interface BuyerShowRequestInput extends ShowOrder {
   id: string;
   /** Of a batch: the run, and the row that the photos are for. */
   batchId?: string;
   rowId?: string;
-  page: BuyerShowPageId;
-  businessMode: BusinessMode;
   session: LoginSession | null;
   outputDir: string;
   productUrl: string;
@@ -88,6 +106,7 @@ export function buildBuyerShowRequest(input: BuyerShowRequestInput): PendingImag
       商品名称: texts.productName,
       商品类目: texts.category,
       场景: texts.scene,
+      orderedThing: thingOfShow(input),
     },
   });
 }

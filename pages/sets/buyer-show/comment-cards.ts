@@ -11,6 +11,7 @@ export interface BuyerShowCommentCard {
   id: string;
   /** The photos that it goes with. */
   generationTaskId: string;
+  thing: string;
   status: 'submitting' | 'succeeded' | 'failed';
   /** As the seller has edited it. */
   body: string;
@@ -32,7 +33,7 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
   const account = currentAccountScope();
   const cards = createStore<readonly BuyerShowCommentCard[]>(() => []);
   /** What is still to be asked for, by the photos' request. */
-  const commentSources = new Map<string, ShowTexts>();
+  const commentSources = new Map<string, [thing: string, texts: ShowTexts]>();
 
   function change(id: string, changes: Partial<BuyerShowCommentCard>): void {
     if (!isAccountScopeCurrent(account)) return;
@@ -43,11 +44,11 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
     cards.setState((known) => known.map((card) => (card.id === id ? changed(card) : card)), true);
   }
 
-  async function generateBuyerShowComment(generationTaskId: string, texts: ShowTexts): Promise<void> {
+  async function generateBuyerShowComment(generationTaskId: string, thing: string, texts: ShowTexts): Promise<void> {
     if (!isAccountScopeCurrent(account)) return;
     const id = makeClientRequestId('domestic-buyer-show-comment');
     const nothingYet = { body: '', hadText: false, taskId: '', chargedPoints: '', actionMessage: '' };
-    const card = { id, generationTaskId, status: 'submitting', message: '正在生成评语', ...nothingYet } as const;
+    const card = { id, generationTaskId, thing, status: 'submitting', message: '正在生成评语', ...nothingYet } as const;
     cards.setState((known) => [card, ...known], true);
     try {
       const { body: comment, ...charge } = await requestBuyerComment(apiClient, id, texts);
@@ -63,17 +64,18 @@ export function createBuyerComments(apiClient: Pick<ApiClient, 'generateContentP
     cards,
 
     /** A comment will be asked for once the service has taken the request for the photos. */
-    want: (generationTaskId: string, texts: ShowTexts) => void commentSources.set(generationTaskId, texts),
+    want: (generationTaskId: string, thing: string, texts: ShowTexts) =>
+      void commentSources.set(generationTaskId, [thing, texts]),
 
     /** The seller has changed his mind before the request for the photos left. */
     forgo: (generationTaskId: string) => void commentSources.delete(generationTaskId),
 
     /** Told again with every later query of the photos. */
     photosAccepted(generationTaskId: string): void {
-      const texts = commentSources.get(generationTaskId);
-      if (!texts) return;
+      const source = commentSources.get(generationTaskId);
+      if (!source) return;
       commentSources.delete(generationTaskId);
-      void generateBuyerShowComment(generationTaskId, texts);
+      void generateBuyerShowComment(generationTaskId, ...source);
     },
 
     edit: (id: string, body: string) => change(id, { body }),

@@ -4,28 +4,26 @@ import { isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
-import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import { isUnsent, type PendingImageRequest, unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
-import { createLastOrders } from '../../core/tasks/last-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { roomForTasks } from '../../core/tasks/store/task-records.ts';
 import type { TaskStore } from '../../core/tasks/store/task-store.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { ImageGenerationWorkflow } from '../../forms/use-image-generation-workflow.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';
 import { createBatchProgress } from './batch-progress.ts';
-import { type BatchOrder, buildBatchRequests, missingTypeText, orderFault } from './batch-requests.ts';
+import { type BatchOrder, buildBatchRequests, missingTypeText, orderFault, thingOfRow } from './batch-requests.ts';
 import { type BuyerShowBatchRow, createBatchRows, waiting } from './batch-rows.ts';
-import { trimmedTexts } from './show-choices.ts';
 
 /** How often a run looks whether all of its requests have come to their end. */
 const lookPauseMs = 250;
 
 interface BuyerBatchParts {
   ledger: ImageRecoveryLedger;
-  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'writeGenerationTasks' | 'watchGenerationTasks'>;
+  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
   clock: Clock;
   upload: typeof uploadFiles;
 }
@@ -33,7 +31,7 @@ interface BuyerBatchParts {
 /** What a sentence may speak of: the fields above the rows, and whether a row still needs its type. */
 type BatchField = 'choices' | 'bulk' | 'outputDir' | 'rowCount' | 'lacksType';
 
-type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'beginQuote' | 'cancelPending'>;
+type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'pending' | 'beginQuote' | 'cancelPending'>;
 
 /** The rows of a page and the runs that send them: one run at a time, one request for each row. */
 export function createBuyerBatch({ account, apiClient, businessMode, parts }: WorkSetup<BuyerBatchParts>) {
@@ -41,8 +39,6 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
   const progress = createBatchProgress(rows, parts.clock);
   const view = createStore(() => ({ isRunning: false }));
   const notice = createNotice<BatchField>(parts.tasks);
-  /** A press orders nothing again here. By these a failure is known that a later press has made good. */
-  const orders = createLastOrders(parts.tasks);
   let isStopped = false;
 
   const pair = { page: 'buyer_show_batch', workspace: 'buyer_show' };
@@ -57,13 +53,15 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     return isOver && !readLedger().some(({ id }) => id === requestId);
   }
 
+  const chosenRows = (isRetry: boolean) => rows.rows.getState().filter(isRetry ? hasFailed : isWaiting);
+
   /** What was never sent goes first, as it was: the rows of the page come with the next press. */
   async function startBuyerShowBatch(workflow: BatchWorkflow, order: BatchOrder, isRetry = false): Promise<void> {
     if (view.getState().isRunning || workflow.busy) return;
     isStopped = false;
     try {
       const unsent = unsentOfDraft(readLedger());
-      const chosen = rows.rows.getState().filter(isRetry ? hasFailed : isWaiting);
+      const chosen = chosenRows(isRetry);
       const noRows = isRetry ? '暂无可重试的生成失败任务' : '请先导入商品图，已完成任务不会重复提交';
       const fault = unsent.length > 0 ? '' : orderFault(order, chosen, workflow.capability, noRows);
       if (fault === missingTypeText) return void tell(fault, true, { fields: ['lacksType'] });
@@ -97,11 +95,6 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     const run = { apiClient, businessMode, upload, rows, chosen, order, runId, startedAt, assertWanted };
     try {
       const requests = await buildBatchRequests(run);
-      const rowOf = new Map(chosen.map((row) => [row.id, row]));
-      orders.note(
-        requests.map(({ id, details }) => ({ thing: productOf(rowOf.get(details?.buyerShowRowId ?? '')), id })),
-        JSON.stringify([order.choices, order.scene]),
-      );
       progress.begin(requests);
       return requests;
     } catch (error) {
@@ -142,18 +135,18 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     view,
     notice,
     startBuyerShowBatch,
+
+    /** What a start makes. */
+    thingsOfStart({ pending }: Pick<BatchWorkflow, 'pending'>, order: BatchOrder, isRetry = false): readonly string[] {
+      const things = chosenRows(isRetry).map((row) => thingOfRow(businessMode, order, row));
+      return thingsOfPress(unsentOfDraft(pending), things);
+    },
+
     onEvent: progress.onEvent,
 
     /** Requests may be finished by other pages, too. Gives what ends it. */
-    followRecords(): () => void {
-      const stops = [
-        parts.tasks.watchGenerationTasks(() => progress.follow(parts.tasks.loadGenerationTasks())),
-        orders.follow(),
-      ];
-      return () => {
-        for (const stop of stops) stop();
-      };
-    },
+    followRecords: (): (() => void) =>
+      parts.tasks.watchGenerationTasks(() => progress.follow(parts.tasks.loadGenerationTasks())),
 
     /** What the service has taken goes on. */
     stopBuyerShowBatch(workflow: BatchWorkflow): void {
@@ -163,10 +156,6 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     },
   };
 }
-
-/** The same product may come in another row, too. */
-const productOf = (row?: BuyerShowBatchRow): string =>
-  JSON.stringify(row && [fileSignature(row.productFile), fileSignature(row.referenceFile), trimmedTexts(row)]);
 
 const hasFailed = ({ status }: BuyerShowBatchRow) => status === '失败';
 const isWaiting = ({ status, requestId }: BuyerShowBatchRow) => status === '待生成' && !requestId;

@@ -1,4 +1,4 @@
-import { useCallback, useRef, useState } from 'react';
+import { useCallback, useRef, useState, useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { isAt } from '../../core/base/task-states.ts';
@@ -7,18 +7,18 @@ import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
 import { formChanged } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
+import { byThing, thingsOfPress } from '../../core/tasks/store/own-things.ts';
+import { ownThings, watchGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import { isTierOpen, tierOption } from '../../forms/fields/tier-and-ratio.ts';
-import { useLastOrders } from '../../forms/use-last-orders.ts';
 import { useNotice } from '../../forms/use-notice.ts';
 import { useToolOutputDir } from '../../forms/use-tool-output-dir.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
-import { buildBuyerShowRequest } from './buyer-show-request.ts';
+import { buildBuyerShowRequest, thingOfShow } from './buyer-show-request.ts';
 import { useBuyerShowWorkflow } from './buyer-show-workflow.ts';
 import { createBuyerComments } from './comment-cards.ts';
-import { warningBefore } from './order-again.ts';
 import type { SaveOriginal } from './save-show-again.ts';
-import { firstChoices, nameFault, type ShowChoices, type ShowTexts, shownStyle, trimmedTexts } from './show-choices.ts';
+import { firstChoices, nameFault, type ShowChoices, type ShowTexts, trimmedTexts } from './show-choices.ts';
 import { uploadShowPhotos } from './upload-photos.ts';
 
 const page = 'buyer_show';
@@ -28,6 +28,9 @@ interface BuyerShowForm extends ShowChoices, ShowTexts {
   /** Of a buyer. */
   reference?: File | undefined;
 }
+
+/** The comment that goes with these photos. It is paid for apart. */
+const commentOf = (photos: string) => `${photos} comment`;
 
 const emptyForm: BuyerShowForm = { ...firstChoices, productName: '', category: '', scene: '' };
 
@@ -39,7 +42,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const notice = useNotice({ ...form, outputDir });
   const [comments] = useState(() => createBuyerComments(apiClient));
   const cards = useStore(comments.cards);
-  const lastOrders = useLastOrders();
+  const photosMade = useSyncExternalStore(watchGenerationTasks, ownThings);
   const draftRevisionRef = useRef(0);
   const workflow = useBuyerShowWorkflow({
     ...{ apiClient, session, businessMode, page, draftRevisionRef },
@@ -65,9 +68,6 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     ...[strength, requirePerson, regenerateModel, style, ratio, resolution],
   ];
   const draftKey = draftSignature(values, others);
-  // What the service is told: what speaks of a buyer's photo or a person that isn't there changes nothing.
-  const ofReference = reference && [fileSignature(reference), strength, requirePerson && regenerateModel];
-  const wishes = JSON.stringify([trimmed, ratio, resolution, requirePerson, shownStyle(form), ofReference]);
   const unsent = busy ? [] : unsentOfDraft(pending, draftKey);
   const isSent = draftHasSentTask(pending, draftKey);
   const tier = tierOption(capability, resolution);
@@ -75,7 +75,8 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
   const isOpen = isTierOpen(capability, resolution) && ratioFault === '';
   const isUnfinished = unsent.length > 0;
   const canGenerate = !isSent && isOpen && Boolean(session?.access_token);
-  const shown = { product: JSON.stringify(fileSignature(product)), wishes, withComment };
+  const nextPhotos = thingsOfPress(unsent, [thingOfShow({ ...form, page, businessMode })]);
+  const commentsMade = cards.flatMap(({ thing, status }) => (status === 'failed' ? [] : { thing, pictures: 1 }));
 
   /** Why the form can't be sent; '' when it can. */
   function fault(): string {
@@ -105,9 +106,9 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
       const addresses = await uploadShowPhotos(apiClient, photos, options);
       const id = makeClientRequestId(`${businessMode}-buyer-show-v2`, session);
       const request = buildBuyerShowRequest({ ...form, ...addresses, id, page, businessMode, session, outputDir });
-      if (withComment) comments.want(id, form);
-      lastOrders.note([{ thing: shown.product, id }], wishes);
-      return [{ ...request, details: { ...request.details, generationDraftKey: draftKey } }];
+      const { details = {} } = request;
+      if (withComment) comments.want(id, commentOf(details.orderedThing ?? ''), form);
+      return [{ ...request, details: { ...details, generationDraftKey: draftKey } }];
     };
     await workflow.beginQuote(build, { draftKey });
   }
@@ -128,7 +129,9 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     ...{ form, withComment, setWithComment, outputDir, comments, cards, workflow, ratioFault, generate },
     ...{ isUnfinished, canGenerate },
     sentText: sentDraftText(pending, draftKey),
-    warning: busy || isUnfinished || !canGenerate ? '' : warningBefore(lastOrders, cards, shown),
+    /** What the next press makes, and what the seller has of it. */
+    things: withComment ? [...nextPhotos, ...nextPhotos.map(commentOf)] : nextPhotos,
+    own: new Map([...photosMade, ...byThing(commentsMade)]),
     said: notice.message ? notice : workflow,
 
     change(changes: Partial<BuyerShowForm>) {

@@ -8,7 +8,7 @@ import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import { typedPrompts } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { wayOn } from './parking.ts';
-import { analysisWarning } from './remake-warning.ts';
+import { analysisWarning } from './press-warnings.ts';
 import { setDraftKey } from './set-request.ts';
 import { workMessage } from './shown-words.ts';
 

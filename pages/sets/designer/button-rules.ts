@@ -55,11 +55,15 @@ export function analysisBlocker(state: DesignerState): Reason {
   return isBusy(state) || open ? openRequestText : '';
 }
 
-/** How many of the same images an earlier press has left unsent. They go first, and alone. */
-export const countUnsent = ({ model, perImageWorkflow }: DesignerState, draftKey: string): number =>
-  model === newerModel ? unsentOfDraft(perImageWorkflow.pending, draftKey).length : 0;
+/** What an earlier press has left unsent of the same images. It goes first, and alone. */
+const unsentOf = ({ model, perImageWorkflow }: DesignerState, draftKey: string): readonly PendingImageRequest[] =>
+  model === newerModel ? unsentOfDraft(perImageWorkflow.pending, draftKey) : [];
 
-export const canContinue = (state: DesignerState, draftKey: string): boolean => countUnsent(state, draftKey) > 0;
+export const canContinue = (state: DesignerState, draftKey: string): boolean => unsentOf(state, draftKey).length > 0;
+
+/** What the main button sends in place of a new set. */
+export const sentFirst = (state: DesignerState, draftKey: string): readonly PendingImageRequest[] =>
+  generationBlocker(state, draftKey) ? [] : unsentOf(state, draftKey);
 
 /** Images of the very same set are with the service, or may be. Those that could not be saved wait for the seller. */
 function openDraftReason(state: DesignerState, draftKey: string): Reason {

@@ -6,8 +6,6 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { hasEnded } from '../../core/base/task-states.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
-import { ordersOfTasks } from '../../core/tasks/last-orders.ts';
-import { createLastingOrders } from '../../core/tasks/lasting-orders.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -109,8 +107,6 @@ export function createDesignerBase({ account, apiClient, businessMode, parts, pa
 
     setDesignerTasks,
     knownTasks,
-    /** What was ordered image by image. */
-    lastOrders: createLastingOrders(`${pageId}:${businessMode}`, parts.tasks, ordersOfTasks(setDesignerTasks())),
     storedTask: (id: string) => parts.tasks.loadGenerationTasks().find((task) => task.id === id),
 
     /** Writes the record that the page waits for, and waits for it. */

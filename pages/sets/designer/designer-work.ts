@@ -35,7 +35,6 @@ export function createDesignerWork(setup: DesignerSetup) {
   const choices = createPageChoices(base);
   const recovery = createRecovery(base, { view, follower, parking, older, wholeSets });
   const { isSubmitting } = analysis;
-  let stopOrders = () => {};
 
   base.view.subscribe((now, before) => {
     choices.keepChanges(now, before);
@@ -46,7 +45,7 @@ export function createDesignerWork(setup: DesignerSetup) {
   return {
     view: base.view,
     ownerKey: base.ownerKey,
-    lastOrders: base.lastOrders,
+    businessMode: base.businessMode,
     remarked: base.remarked,
     saidOfPhotos: base.saidOfPhotos,
     saidOfOtherFiles: base.saidOfOtherFiles,
@@ -64,7 +63,6 @@ export function createDesignerWork(setup: DesignerSetup) {
 
     start(): void {
       base.open();
-      stopOrders = base.lastOrders.follow();
       perImageWorkflow.start();
       wholeSetWorkflow.start();
       recovery.restore();
@@ -74,7 +72,6 @@ export function createDesignerWork(setup: DesignerSetup) {
     stop(): void {
       choices.keepDraft();
       base.close();
-      stopOrders();
       follower.letGo();
       perImageWorkflow.stop();
       wholeSetWorkflow.stop();

@@ -1,16 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import { type ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { generationBlocker } from './button-rules.ts';
 import { designerPage, fill, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { remakeWarning } from './remake-warning.ts';
+import { nextThings } from './ordered-things.ts';
 import { setDraftKey } from './set-request.ts';
+
+type Page = ReturnType<typeof designerPage>;
 
 const noConnection = transportError('network_error', { neverLeft: true });
 
 /** A set of nine, of which four are paid for when the connection breaks. */
-async function brokenSet(error: (place: number) => ApiRequestError = () => noConnection) {
+async function brokenSet(error: (place: number) => ApiRequestError = () => noConnection, prompt = '') {
   const page = designerPage();
   const charged: string[] = [];
   let isBroken = true;
@@ -23,6 +26,7 @@ async function brokenSet(error: (place: number) => ApiRequestError = () => noCon
   const work = page.open();
   await page.pass(1);
   fill(work, { count: 9 });
+  for (const { index } of work.view.getState().rows) if (prompt) work.updateSetItem(index, prompt);
   await Promise.all([work.startSetGeneration(), page.pass(30)]);
   isBroken = false;
   return { page, work, charged };
@@ -138,24 +142,28 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
-const warningOf = (work: DesignerWork) => {
-  const state = work.view.getState();
-  return remakeWarning(state, setDraftKey(state, work.ownerKey), work.lastOrders);
-};
+/** How much of what the main button makes the seller has already. */
+function countOwnOf({ tasks }: Page, { view, businessMode, ownerKey }: DesignerWork): number {
+  const state = view.getState();
+  return countOwn(tasks.ownThings(), nextThings(businessMode, state, setDraftKey(state, ownerKey)));
+}
 /** The same photo has another id by then. */
 const photoAgain = () => [{ ...materialOf('cup', 'product'), asset_id: 'asset-anew' }];
-
-const remake = '整套生成会重做已完成的图片并重新扣点';
-const ofOneRow = `${remake}；只需重做失败的图片时，请用该行的重新生成`;
-const ofChangedRow = `${remake}；只需重做改过提示词的图片时，请用该行的重新生成`;
 
 test('what was left of a set is not sent beside new requests for the same images', async () => {
   const { page, work, charged } = await brokenSet();
   work.updateSetItem(1, '杯子在窗边');
-  expect(warningOf(work)).toBe(ofChangedRow);
+  expect(countOwnOf(page, work)).toBe(3);
   await Promise.all([work.startSetGeneration(), page.pass(30)]);
   await Promise.all([work.sendUnsent(), page.pass(30)]);
   expect([charged.length, work.view.getState().perImageWorkflow.pending]).toEqual([4 + 9, []]);
+});
+
+test('where rows have the same prompt, each that is made anew replaces only what was left of itself', async () => {
+  const { page, work, charged } = await brokenSet(undefined, '杯子在窗边');
+  for (const row of [1, 9]) await Promise.all([work.regenerateSetImage(row), page.pass(30)]);
+  await Promise.all([work.sendUnsent(), page.pass(30)]);
+  expect(charged).toHaveLength(4 + 2 + 4);
 });
 
 test('an image that an analysis has written is known again after a restart, which the analysis does not outlive', async () => {
@@ -173,12 +181,12 @@ test('an image that an analysis has written is known again after a restart, whic
   await Promise.all([work.startAnalysis(), page.pass(5)]);
   await Promise.all([work.startSetGeneration(), page.pass(30)]);
   expect(page.sentOlder).toMatchObject([1, 2, 3, 4].map(() => ({ urls: ['https://up.example/cup.png'] })));
-  expect(warningOf(work)).toBe(ofOneRow);
+  expect(countOwnOf(page, work)).toBe(3);
 
   page.leave(work);
   const later = page.open();
   later.updateMaterials(photos);
-  expect(warningOf(later)).toBe(ofOneRow);
+  expect(countOwnOf(page, later)).toBe(3);
 });
 
 test.each([
@@ -208,83 +216,5 @@ test.each([
     const [image] = page.set().images;
     expect(image?.regenerateRequest?.payload).toMatchObject({ aspect_ratio: '3:4' });
     expect(image?.details).toMatchObject({ 比例: '3:4', 分辨率: last });
-  },
-);
-
-type Page = ReturnType<typeof designerPage>;
-test.each<
-  [what: string, before: (page: Page) => void, change: (work: DesignerWork) => void, inSession: string, later: string]
->([
-  ['is whole', () => {}, () => {}, '', ''],
-  [
-    'lacks an image',
-    ({ answers }) => {
-      const { queryOlder } = answers;
-      answers.queryOlder = (id) => (id.endsWith('-2') ? { status: 'failed' } : queryOlder(id));
-    },
-    () => {},
-    ofOneRow,
-    ofOneRow,
-  ],
-  [
-    'gets another prompt for one image',
-    () => {},
-    (work) => work.updateSetItem(2, '杯子在窗边'),
-    ofChangedRow,
-    ofChangedRow,
-  ],
-  [
-    'gets one more',
-    () => {},
-    (work) => {
-      work.changeSetCount(5);
-      work.updateSetItem(5, '第五屏');
-    },
-    remake,
-    remake,
-  ],
-  [
-    'is still being made',
-    ({ answers }) => {
-      answers.queryOlder = () => ({ status: 'processing' });
-    },
-    () => {},
-    '',
-    '上一批仍在生成，再次提交会全部重做并重新扣点',
-  ],
-  [
-    'couldn’t be saved',
-    ({ answers }) => {
-      answers.save = () => '目录没有写入权限，请重新选择目录';
-    },
-    () => {},
-    '',
-    '图片已生成，只需重新保存；再次生成会重新扣点',
-  ],
-])(
-  'before the next press the seller reads what it makes again of a set that %s',
-  async (_, before, change, inSession, afterwards) => {
-    const page = designerPage();
-    const work = page.open();
-    await page.pass(1);
-    fill(work, { model: 'image_gpt' });
-    work.changeChoice({ ratio: '3:4' });
-    expect(warningOf(work)).toBe('');
-    before(page);
-    void work.startSetGeneration();
-    await page.pass(10);
-    change(work);
-    expect(warningOf(work)).toBe(inSession);
-
-    page.leave(work);
-    const later = page.open();
-    expect(warningOf(later)).toBe('');
-    later.updateMaterials(() => [materialOf('lamp', 'product')]);
-    expect(warningOf(later)).toBe('');
-    later.updateMaterials(photoAgain);
-    expect(warningOf(later)).toBe(afterwards);
-    later.changeSetMode('main_image_set');
-    for (const { index } of later.view.getState().rows) later.updateSetItem(index, '主图');
-    expect(warningOf(later)).toBe('');
   },
 );

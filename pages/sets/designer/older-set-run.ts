@@ -18,7 +18,6 @@ import { areStoredAsWritten } from '../../core/tasks/stored-as-written.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { photosOfRow, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { noteImages } from './ordered-images.ts';
 import type { SetSaver } from './save-set.ts';
 import { commonFields, imageFields, type SetOrder, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
@@ -59,7 +58,7 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
       newOlderTask({
         ...common,
         ...first,
-        ...imageFields(order, id, place),
+        ...imageFields(base, order, id, place),
         selectedClientModel: order.state.model,
         regenerateRequest: { submitMethod: 'generation', payload },
         message: '正在提交单张图片任务',
@@ -69,10 +68,7 @@ export function createOlderSetRun(base: DesignerBase, view: SetView, { autoSaveS
     const others = base.tasks.loadGenerationTasks();
     const isWritten = base.tasks.writeGenerationTasks([set, ...images, ...others]);
     const stored = base.tasks.loadGenerationTasks();
-    if (isWritten && areStoredAsWritten(stored, requests, 'generation', base.account.accountScope)) {
-      noteImages(base.lastOrders, images);
-      return images;
-    }
+    if (isWritten && areStoredAsWritten(stored, requests, 'generation', base.account.accountScope)) return images;
     base.tasks.writeGenerationTasks(others);
     return undefined;
   }

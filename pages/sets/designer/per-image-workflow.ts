@@ -16,9 +16,8 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { imageAsked, noteImages } from './ordered-images.ts';
 import { newerModel } from './set-choices.ts';
-import { commonFields, imageFields, type SetOrder, setOfLeftImage, setRecord } from './set-records.ts';
+import { commonFields, imageFields, rowOf, type SetOrder, setOfLeftImage, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
 
 const checkingText = '逐张校验费用并提交';
@@ -59,19 +58,20 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     const common = commonFields(base, order);
     const first = { status: '准备生成', progress: 10 } as const;
     const requests = order.rows.map((row, place) => {
-      const fields = imageFields(order, id, place);
+      const fields = imageFields(base, order, id, place);
       const details = { ...fields.details, ...key };
       const own = { ...common, ...first, ...fields, details, message: '正在校验单张图片费用' };
       return newPendingRequest(bodyOf(order, row, fields.id), own);
     });
     replaceUnsent(requests, key.ecommerceRegenerationKey);
-    noteImages(base.lastOrders, requests);
     prepared.set(id, setRecord(base, order, id, { ...first, message: '正在校验逐张生成费用' }, common));
     return requests;
   }
 
   /** What an earlier press has left unsent isn't sent beside a new request for the same image. */
   function replaceUnsent(requests: readonly PendingImageRequest[], regenerationKey: string | undefined): void {
+    /** Several rows may have the same prompt. */
+    const imageAsked = (request: PendingImageRequest) => [request.details?.orderedThing, rowOf(request)].join();
     const images = new Set(requests.map(imageAsked));
     // The workflow itself goes on with the last request for an image that is made anew.
     const isOwn = ({ details }: PendingImageRequest) =>

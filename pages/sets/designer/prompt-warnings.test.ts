@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, fill, materialOf } from './designer.fixture.ts';
 import type { DesignerWork } from './designer-work.ts';
-import { promptWarnings } from './remake-warning.ts';
+import { promptWarnings } from './press-warnings.ts';
 import { setDraftKey } from './set-request.ts';
 
 /** What stands above the button, which is open all the same. */

@@ -3,12 +3,13 @@ import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
-import { someMadeText } from '../../core/tasks/repeated-order.ts';
-import { canContinue, generationBlocker } from './button-rules.ts';
+import { countOwn, thingsOfPress } from '../../core/tasks/store/own-things.ts';
+import { generationBlocker } from './button-rules.ts';
 import { analysisReply, designerPage, materialOf } from './designer.fixture.ts';
 import { isBusy, isSending } from './designer-state.ts';
 import type { SetMaterial } from './materials.ts';
-import { promptWarnings, remakeWarning } from './remake-warning.ts';
+import { nextThings, thingOfRow } from './ordered-things.ts';
+import { promptWarnings } from './press-warnings.ts';
 import { setDraftKey } from './set-request.ts';
 
 /** Does whatever comes to mind. Gives what went wrong, and how many failures were left out as made good. */
@@ -45,14 +46,16 @@ async function randomSeller(seed: number, model: string) {
     asset_id: `asset-${name}-${starts}`,
   });
   const cup = () => [photo('cup'), photo('lid')];
-  const write = (index: number) => work.updateSetItem(index, `第 ${index} 屏，${oneOf('晨光', '黄昏')}`);
+  const write = (index: number) =>
+    work.updateSetItem(index, oneOf('晨光', `第 ${index} 屏，晨光`, `第 ${index} 屏，黄昏`));
   async function begin(): Promise<void> {
     await page.pass(1);
     work.changeSetModel(model);
     work.updateMaterials(cup);
   }
-  const press = (read: string, go: () => Promise<void>, isWhole = false) =>
-    orders.press(read, isWhole, () => {
+  /** What he gets by it stands above the button, or on it. */
+  const press = (things: readonly string[], go: () => Promise<void>) =>
+    orders.press(countOwn(page.tasks.ownThings(), things), () => {
       void go();
       return page.pass(2);
     });
@@ -69,12 +72,12 @@ async function randomSeller(seed: number, model: string) {
     });
     const draftKey = setDraftKey(state(), work.ownerKey);
     if (generationBlocker(state(), draftKey)) return;
-    const isNew = !canContinue(state(), draftKey);
-    const read = isNew ? remakeWarning(state(), draftKey, work.lastOrders) : readOfUnsent();
-    await press(read, work.startSetGeneration, isNew);
+    await press(nextThings(work.businessMode, state(), draftKey), work.startSetGeneration);
   }
-  const readOfUnsent = () =>
-    work.lastOrders.isPaidElsewhere(state().perImageWorkflow.pending.filter(isUnsent)) ? someMadeText : '';
+  async function remake(): Promise<void> {
+    const row = oneOf(...state().rows.slice(0, 2));
+    await press([thingOfRow(work.businessMode, state(), row)], () => work.regenerateSetImage(row.index));
+  }
   const acts = {
     order,
     'order again': order,
@@ -93,8 +96,8 @@ async function randomSeller(seed: number, model: string) {
       await page.pass(5);
     },
     'write by hand': () => work.writeByHand(),
-    'make one anew': () => press('重新生成', () => work.regenerateSetImage(oneOf(1, 2))),
-    'send the rest': () => press(readOfUnsent(), work.sendUnsent),
+    'make one anew': remake,
+    'send the rest': () => press(thingsOfPress(state().perImageWorkflow.pending.filter(isUnsent), []), work.sendUnsent),
     'buy points': orders.buyPoints,
     // What the list drops, only the open page remembers.
     ...(seed % 2

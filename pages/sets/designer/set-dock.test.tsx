@@ -100,7 +100,7 @@ test('all that a press during an analysis brings about is read before it, and le
   await Promise.all([work.startAnalysis(), designer.pass(3)]);
   for (const sentence of [
     '分析结果不再显示',
-    '整套生成会重做已完成的图片并重新扣点',
+    '其中 3 张已有（含处理中、未保存），再次生成会重新扣点',
     '提示词来自之前商品图的分析',
     '提示词未引用 @图片2，',
     '补充说明只用于分析',

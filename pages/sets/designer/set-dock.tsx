@@ -1,14 +1,16 @@
 import { useStore } from 'zustand';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
-import { someMadeText } from '../../core/tasks/repeated-order.ts';
+import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
+import { OwnThingsLine } from '../../forms/own-things-line.tsx';
 import { Button, Message, Points } from '../../ui/index.ts';
-import { analysisHint, countUnsent, generationBlocker, generationHints } from './button-rules.ts';
+import { analysisHint, generationBlocker, generationHints, sentFirst } from './button-rules.ts';
 import { type DesignerState, isBusy, isSending } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
+import { nextThings } from './ordered-things.ts';
 import { openRequestText } from './parking.ts';
-import { analysisWarning, promptWarnings, remakeWarning } from './remake-warning.ts';
+import { analysisWarning, promptWarnings } from './press-warnings.ts';
 import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
@@ -53,11 +55,9 @@ function useWithDraft<Value>(work: DesignerWork, read: (state: DesignerState, dr
 
 /** What the seller should know before he orders a set. */
 function PressWarnings({ work }: { work: DesignerWork }) {
-  useStore(work.lastOrders.known);
-  const sentences = useWithDraft(work, (state, draftKey) => {
-    const ofRemake = remakeWarning(state, draftKey, work.lastOrders);
-    return [analysisWarning(state, draftKey), ofRemake, ...promptWarnings(state, draftKey)].filter(Boolean).join('\n');
-  });
+  const sentences = useWithDraft(work, (state, draftKey) =>
+    [analysisWarning(state, draftKey), ...promptWarnings(state, draftKey)].filter(Boolean).join('\n'),
+  );
   return (
     <Message bare tone="warning" className={s.warnings}>
       {sentences !== '' && sentences.split('\n').map((sentence) => <span key={sentence}>{sentence}</span>)}
@@ -65,14 +65,13 @@ function PressWarnings({ work }: { work: DesignerWork }) {
   );
 }
 
-/** What the main button sends in place of a new set. */
-const countSentFirst = (state: DesignerState, draftKey: string): number =>
-  generationBlocker(state, draftKey) ? 0 : countUnsent(state, draftKey);
+const countSentFirst = (state: DesignerState, draftKey: string): number => sentFirst(state, draftKey).length;
 
 function StartButton({ work }: { work: DesignerWork }) {
   const blocker = useWithDraft(work, generationBlocker);
   const unsent = useWithDraft(work, countSentFirst);
   const hints = useWithDraft(work, (state, draftKey) => generationHints(state, draftKey).join('\n'));
+  const things = useWithDraft(work, (state, draftKey) => nextThings(work.businessMode, state, draftKey).join());
   const note = useDesigner(work, analysisHint);
   const sending = useDesigner(work, isSending);
   const isMoving = useDesigner(work, isAtWork);
@@ -84,6 +83,7 @@ function StartButton({ work }: { work: DesignerWork }) {
   const lines = [...(hints || (isBarred ? blocker : '')).split('\n'), note];
   return (
     <>
+      <OwnThingsLine things={things.split(',')} unit="张" />
       <Button
         kind="spend"
         size="l"
@@ -170,7 +170,6 @@ function SavedMessage({ work }: { work: DesignerWork }) {
 
 /** Requests of which the page doesn't speak already: those that were never sent, and those of other sets. */
 function OpenRequests({ work }: { work: DesignerWork }) {
-  useStore(work.lastOrders.known);
   const perImageWorkflow = useDesigner(work, (state) => state.perImageWorkflow);
   const wholeSetWorkflow = useDesigner(work, (state) => state.wholeSetWorkflow);
   const group = useDesigner(work, (state) => state.shownGroup);
@@ -219,9 +218,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
           {`${goesOnHere ? '上次的 ' : ''}${unsent.length} 张尚未提交`}
         </Message>
       )}
-      <Message bare tone="warning">
-        {work.lastOrders.isPaidElsewhere(unsent) && someMadeText}
-      </Message>
+      {goesOnHere && <OwnThingsLine things={thingsOfPress(unsent, [])} unit="张" />}
     </>
   );
 }

@@ -3,10 +3,10 @@ import type { PendingImageRequest } from '../../core/tasks/image-requests/pendin
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { orderedDetails } from './ordered-images.ts';
+import { thingOfRow } from './ordered-things.ts';
 import { type RegenerationPreview, regenerationDetail, regenerationsOf } from './regeneration-group.ts';
 import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';
-import { specOf } from './set-slots.ts';
+import { placeOf, specOf } from './set-slots.ts';
 
 /** What leaves at once: a new set, or one image of the shown set that is made anew. All as it was at the press. */
 export interface SetOrder {
@@ -81,6 +81,8 @@ function shownPlaceOf({ details, generationBatchId }: PendingImageRequest): { sh
   return { shownGroup, row: Number(row) };
 }
 
+export const rowOf = (image: PendingImageRequest): number => shownPlaceOf(image).row || placeOf(image);
+
 /**
  * The list drops the record of a set after two days. An image that was left unsent brings it back, or the page would show
  * neither the image nor why it has failed. What else the set had is known until the program ends; after that, the set is as
@@ -113,7 +115,7 @@ export function setOfLeftImage(
 }
 
 /** What the record of one image says of it. */
-export function imageFields({ state, rows }: SetOrder, setId: string, place: number) {
+export function imageFields({ businessMode }: DesignerBase, { state, rows }: SetOrder, setId: string, place: number) {
   const position = `${place + 1}/${rows.length}`;
   const row = rows[place];
   return {
@@ -129,7 +131,7 @@ export function imageFields({ state, rows }: SetOrder, setId: string, place: num
       比例: state.ratio,
       格式: state.format,
       结果序号: position,
-      ...(row && orderedDetails(state, row)),
+      ...(row && { orderedThing: thingOfRow(businessMode, state, row) }),
     },
   };
 }

@@ -115,7 +115,8 @@ const uploadFolder = async (names: string) => {
   });
   await upload('选择模特图文件夹')(names);
 };
-const write = (index: number, text = '放在晨光里') => page.getByLabelText(`第 ${index} 张提示词`).fill(text);
+const write = (index: number, text = `第 ${index} 屏放在晨光里`) =>
+  page.getByLabelText(`第 ${index} 张提示词`).fill(text);
 const productSet = {
   async fill() {
     await upload('上传商品图')('甲');

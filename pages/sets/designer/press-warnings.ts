@@ -1,11 +1,6 @@
-import type { LastOrders } from '../../core/tasks/last-orders.ts';
-import { repeatWarning } from '../../core/tasks/repeated-order.ts';
 import { canContinue, generationBlocker } from './button-rules.ts';
 import type { DesignerState } from './designer-state.ts';
 import { productsOf, referencesForRow } from './materials.ts';
-import { shownOrder } from './ordered-images.ts';
-
-const remakeText = '整套生成会重做已完成的图片并重新扣点';
 
 /** A press would order what is on the page. */
 const ordersNewSet = (state: DesignerState, draftKey: string): boolean =>
@@ -34,21 +29,4 @@ export function promptWarnings(state: DesignerState, draftKey: string): string[]
     left.length > 0 ? `提示词未引用 ${left.join('、')}，生成时不会带上；需要时请在提示词中用 @ 引用` : '',
     notes.trim() ? '提示词上方的补充说明只用于分析，生成时不会带上' : '',
   ].filter(Boolean);
-}
-
-/** What the seller reads before a press that makes again what is paid for. It never bars the press. */
-export function remakeWarning(state: DesignerState, draftKey: string, lastOrders: LastOrders): string {
-  if (!ordersNewSet(state, draftKey)) return '';
-  const order = shownOrder(state);
-  // The page goes on showing pictures whose records the list has dropped.
-  const standing = { ...lastOrders.standing(order), gone: 0 };
-  const { failed, added, running } = standing;
-  const isNew = (place: number) => !lastOrders.lastOf(order.things[place] ?? '', order.wishes);
-  const slots = state.rows.map(({ index }) => state.slots[index]);
-  const hasFailed = slots.some((slot) => slot?.status === 'failed');
-  // An added row has no button of its own yet.
-  const isChanged = slots.some((slot, place) => (slot?.url || slot?.status === 'failed') && isNew(place));
-  const alone = failed > 0 ? hasFailed && '失败' : isChanged && '改过提示词';
-  const text = alone ? `${remakeText}；只需重做${alone}的图片时，请用该行的重新生成` : remakeText;
-  return repeatWarning(running > 0 ? standing : { ...standing, failed: failed + added }, text);
 }
