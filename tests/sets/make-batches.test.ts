@@ -166,7 +166,7 @@ test('whatever keeps a line back is told, and the others go on', async () => {
   await batch.press('知道了');
   await batch.lines('图片无法读取：改了名字.jpg').waitFor();
   await batch.lines('点数不足').waitFor();
-  await page.getByText('再次生成会重做并重新扣点').waitFor();
+  await page.getByText('其中 2 条已有').waitFor();
   await batch.shell.picture('batch-failures');
 
   service.faults.order({ ...closedVideoModel, times: 100 });
