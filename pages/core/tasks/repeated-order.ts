@@ -38,39 +38,3 @@ export function openOrderText(
   // What was left unsent at first has left later.
   return isLost ? repeatRefusal(reason, Math.min(...open.map((order) => waitedFor(order, now)))) : reason;
 }
-
-/** How the things stand that the next press would order, by the last requests of each (`last-orders.ts`). */
-export interface OrderStanding {
-  /** Requests that have cost points, or may have. */
-  paid: number;
-  /** Those that have failed, and what is missing of those that brought only some of their pictures. */
-  failed: number;
-  /** Things that were never ordered. */
-  added: number;
-  /** Of the paid ones those with the same prompt, model and size: still being made, and made without being saved. */
-  running: number;
-  unsaved: number;
-  /** Those that no card shows any more, though nobody has closed one. */
-  gone?: number;
-  /** Of the running ones those of which nobody knows whether the service has them. */
-  lost: number;
-}
-
-const someFailedText = '再次生成会重做并重新扣点，请只保留失败的商品和内容';
-/** Also before requests are sent that were left, where some of their things have been ordered anew since. */
-export const someMadeText = '其中已生成的会重做并重新扣点';
-
-/**
- * What the seller reads before a press that makes again what is paid for. It never bars the press. A page on which single
- * things can be ordered names the way to it in `someFailed`. While the button sends what was left unsent, or sends nothing,
- * the page doesn't ask.
- */
-export function repeatWarning(standing: OrderStanding, someFailed = someFailedText, results = '图片'): string {
-  const { paid, failed, added, running, unsaved, lost, gone = 0 } = standing;
-  if (paid === 0) return '';
-  if (failed > 0) return someFailed;
-  if (running > 0 && running === lost) return '上次提交的结果正在核对，再次生成会重新扣点';
-  if (running > 0) return '上一批仍在生成，再次提交会全部重做并重新扣点';
-  if (added > 0 || gone > 0) return someMadeText;
-  return unsaved > 0 ? `${results}已生成，只需重新保存；再次生成会重新扣点` : '';
-}

@@ -35,7 +35,7 @@ export const isTaskRunning = (task: Stated): boolean => !hasEnded(task);
 export const isUnsaved = (task: Stated): boolean => isAt(task, 'unsaved');
 
 /**
- * A failure whose picture was ordered once more (`last-orders.ts`). To show it would be to sell what is there: only the
+ * A failure whose picture was ordered once more (`own-things.ts`). To show it would be to sell what is there: only the
  * history still tells why it has failed.
  */
 export const isMadeGood = ({ madeGoodBy, status }: { madeGoodBy?: unknown; status?: unknown }): boolean =>
