@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../core/base/business-mode.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
-import type { StoredGenerationTask } from '../core/base/stored-generation-task.ts';
+import type { StoredGenerationTask, TaskDetails } from '../core/base/stored-generation-task.ts';
 import { type ImageModelId, imageModelDisplayName } from '../core/contracts/image-models/catalogue.ts';
 import type { MultiImageReference } from '../core/contracts/multi-image/request-bodies.ts';
 import { requestByModel } from '../core/contracts/multi-image/request-by-model.ts';
@@ -28,7 +28,7 @@ interface PictureTask {
   urls: readonly string[];
   /** Where the newer route takes them by another name. */
   imageRefs?: readonly MultiImageReference[];
-  details: Readonly<Record<string, string>>;
+  details: TaskDetails;
   /** The place of the picture within its batch: walls show the newest first, and a batch in its order. */
   place: number;
   /** When the batch was made, the same for all of it. */

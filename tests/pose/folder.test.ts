@@ -75,7 +75,7 @@ test('every photo of a folder that can be opened gets both poses, also when the 
   await again.poses.page.getByRole('dialog').getByRole('button', { name: '新建批次' }).click();
   await again.poses.bringFolder(models);
   await again.poses.choosePoses('双手叉腰');
-  await again.poses.page.getByText('再次生成会重做并重新扣点，只补失败的图片请用单张模特图').waitFor();
+  await again.poses.page.getByText('其中 3 张已有（含处理中、未保存），再次生成会重新扣点').waitFor();
   await again.poses.shell.picture('pose-folder-anew');
   expect(again.poses.shell.errors).toEqual([]);
   await again.program.closeWindow();

@@ -43,6 +43,90 @@ export interface SaveAs {
   slice?: SliceSpec;
 }
 
+/** What pages and roads note beside the fields that all records have. The seller reads some of it, so those names are Chinese. */
+type TaskDetail =
+  | 'SKU 数量'
+  | 'agentConversationId'
+  | 'agentReferenceUrls'
+  | 'agentRunId'
+  | 'buyerShowRowId'
+  | 'ecommerceRegenerationKey'
+  | 'ecommerceRegenerationPreview'
+  | 'film'
+  | 'generationDraftKey'
+  | 'generationProtocolError'
+  | 'lostSince'
+  | 'model'
+  | 'movement'
+  | 'notFoundSince'
+  | 'orderedThing'
+  | 'outfitGarmentId'
+  | 'outfitLegacySerializedBody'
+  | 'outfitGarmentName'
+  | 'outfitModelId'
+  | 'outfitModelName'
+  | 'outfitOriginalCreatedAt'
+  | 'outfitPairId'
+  | 'packageCreatedAt'
+  | 'packageDraftKey'
+  | 'packageIsLeaving'
+  | 'packageProductId'
+  | 'packageProductName'
+  | 'packageRootDir'
+  | 'packageStep'
+  | 'packageTaskIds'
+  | 'parentRequestId'
+  | 'photo'
+  | 'poseGarmentAssetId'
+  | 'poseGarmentName'
+  | 'poseGarmentOutputNumber'
+  | 'poseGenerationJobId'
+  | 'poseGenerationPoseKey'
+  | 'poseGenerationReferenceVersion'
+  | 'poseModelAssetId'
+  | 'poseModelName'
+  | 'poseOrder'
+  | 'poseTemplateName'
+  | 'productPhoto'
+  | 'prompt'
+  | 'ratio'
+  | 'resolution'
+  | 'seconds'
+  | 'signature'
+  | 'sourceIndex'
+  | 'taskRole'
+  | 'videoScript'
+  | '上传图片'
+  | '保存目录'
+  | '分辨率'
+  | '参考图数量'
+  | '参考方式'
+  | '商品名称'
+  | '商品类目'
+  | '图片引用'
+  | '场景'
+  | '已保存路径'
+  | '成功张数'
+  | '未受理原因'
+  | '格式'
+  | '模型'
+  | '模式'
+  | '母图尺寸'
+  | '母图清晰度'
+  | '比例'
+  | '清晰度'
+  | '生成状态'
+  | '线路'
+  | '结果序号'
+  | '自动保存'
+  | '裁切提示'
+  | '规则'
+  | '计费展示'
+  | '输出比例'
+  | '风格模板';
+
+export type TaskDetails = Readonly<Partial<Record<TaskDetail, string>>>;
+
 /** One piece of generation work in the store of the account that started it. Whoever reads the list shares its records. */
 export interface StoredGenerationTask {
   /** The client request id; members of a set append a hyphen and their number. */
@@ -75,7 +159,7 @@ export interface StoredGenerationTask {
   readonly resultImages?: readonly string[];
   /** Position of this record's image within a task with several outputs. */
   readonly resultIndex?: number;
-  readonly details?: Readonly<Record<string, string>>;
+  readonly details?: TaskDetails;
   readonly runtimeLogs?: readonly RuntimeStep[];
   readonly storageAccountScope?: string;
   readonly ownerKey?: string;

@@ -1,6 +1,7 @@
 import type { Fields } from '../../core/base/read-first.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { isLostReply } from '../../core/base/request-errors.ts';
+import type { TaskDetails } from '../../core/base/stored-generation-task.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { mayHaveLeft } from '../../core/tasks/image-requests/pending-request.ts';
 import { assertReferenceUrlsFresh } from '../../core/tasks/image-requests/reference-addresses.ts';
@@ -136,7 +137,7 @@ function becomeUncertain(
   { timers }: OutfitFollowUp,
   id: string,
   message: string,
-  findings: Readonly<Record<string, string>> = {},
+  findings: TaskDetails = {},
 ): void {
   const details = { ...run.recordOf(id)?.details, ...findings };
   run.updateOutfitLegacyRequest(id, 'unknown', {

@@ -1,5 +1,5 @@
 import { serverBusinessMode } from '../../core/base/business-mode.ts';
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { StoredGenerationTask, TaskDetails } from '../../core/base/stored-generation-task.ts';
 import {
   buildGenerationV2Body,
   type GenerationV2Body,
@@ -53,7 +53,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
 
   workflow.subscribe(() => base.set({ perImageWorkflow: workflow.view() }));
 
-  async function build(order: SetOrder, key: Record<string, string>): Promise<PendingImageRequest[]> {
+  async function build(order: SetOrder, key: TaskDetails): Promise<PendingImageRequest[]> {
     const id = makeClientRequestId('ecommerce-set-gpt25', base.session());
     const common = commonFields(base, order);
     const first = { status: '准备生成', progress: 10 } as const;

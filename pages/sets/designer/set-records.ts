@@ -1,4 +1,4 @@
-import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import type { StoredGenerationTask, TaskDetails } from '../../core/base/stored-generation-task.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
@@ -137,7 +137,7 @@ export function imageFields({ businessMode }: DesignerBase, { state, rows }: Set
 }
 
 /** Where the image belongs, and what the set looked like before it was made anew. */
-function regenerationPreviewDetails(base: DesignerBase, state: DesignerState, index: number): Record<string, string> {
+function regenerationPreviewDetails(base: DesignerBase, state: DesignerState, index: number): TaskDetails {
   const groupId = state.shownGroup;
   const latest = regenerationsOf(groupId, base.knownTasks()).at(-1)?.preview.sequence ?? 0;
   const { resolution, count, mode, format } = state;
