@@ -45,9 +45,9 @@ export async function submitOutfitLegacyRequest(
     assertWanted();
     isHeldBack = false;
     const latest = run.recordOf(id);
-    const isUnsent = latest !== undefined && !mayHaveLeft(latest) && !followUp.isAccepted(id);
+    const mayLeave = latest !== undefined && !mayHaveLeft(latest) && !followUp.isAccepted(id);
     refuseUnless(
-      isUnsent && sameText(latest.regenerateRequest, record.regenerateRequest),
+      mayLeave && sameText(latest.regenerateRequest, record.regenerateRequest),
       '原换装任务已受理或内容已变化',
     );
     const isSame = sameText(outfitLegacyCanonicalRequest(body, latest), outfitLegacyCanonicalRequest(payload, latest));

@@ -5,7 +5,7 @@ import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { hasEnded, isAt } from '../../core/base/task-states.ts';
-import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
+import { isToBeFollowed, isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { resumeOlderTask } from '../../core/tasks/older-requests/older-task.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { restoredFields } from '../../core/tasks/older-requests/restore-task.ts';
@@ -79,7 +79,7 @@ export function createBatchFollower({ apiClient, parts, storage }: FollowerSetup
     begun.delete(batchStorageGroupId(first.id));
     // The seller has given some up, and of a batch of which nothing has left there is no end to tell.
     const counted = group.filter((task) => !isCancelled(task));
-    if (counted.every(isUnsent)) return;
+    if (!counted.some(isToBeFollowed)) return;
     const { businessMode, outputDir = '' } = first;
     const message = batchRowsSummary(counted);
     notices.setState((others) => [...others, { key, businessMode, message, outputDir }], true);

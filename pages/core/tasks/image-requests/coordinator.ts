@@ -67,8 +67,8 @@ export function createImageRequestCoordinator(options: CoordinatorOptions) {
     const isOwn = ({ details }: PendingImageRequest) => details?.ecommerceRegenerationKey === independentTaskKey;
     refuseUnless(!independentTaskKey || requests.every(isOwn), '单张任务归属不一致，本次未提交');
     for (const request of requests) {
-      const isUnsent = !mayHaveLeft(request) && !steps.latestReplies.has(request.id);
-      refuseUnless(isUnsent, '原请求已发送，只能按原任务恢复');
+      const mayLeave = !mayHaveLeft(request) && !steps.latestReplies.has(request.id);
+      refuseUnless(mayLeave, '原请求已发送，只能按原任务恢复');
     }
     refuseWhileBatchIsOpen(requests);
     const prepared = requests.map((request) =>

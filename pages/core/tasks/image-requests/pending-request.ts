@@ -43,7 +43,8 @@ export function isToBeFollowed(request: Submission): boolean {
 }
 
 /** Never left, or refused for its price: it may still be sent, and can be given up without a trace. */
-export const isUnsent = (request: Submission): boolean => !isToBeFollowed(request);
+export const isUnsent = ({ taskId, generationSubmissionState: state }: Submission): boolean =>
+  !taskId && (state === 'unconfirmed' || state === 'quote_changed');
 
 /**
  * As the list of tasks has what an earlier start has left. Nothing goes on with an unsent request before the seller does

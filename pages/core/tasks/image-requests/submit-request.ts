@@ -40,13 +40,13 @@ export async function submitRequest(
     const sending = steps.api.submitGenerationV2(body, (sentBody) => {
       assertWanted();
       const [record] = steps.recordsById([request.id]);
-      const isUnsent =
+      const mayLeave =
         record !== undefined &&
         !mayHaveLeft(record) &&
         !steps.latestReplies.has(record.id) &&
         sameText(steps.bodyOf(record, 'submit'), body) &&
         sameText(sentBody, body);
-      refuseUnless(isUnsent, '原请求已受理或参数不一致，本次未提交');
+      refuseUnless(mayLeave, '原请求已受理或参数不一致，本次未提交');
       checkReferences(steps, sentBody);
       const message = steps.words?.unknown?.() || '正在提交原请求';
       const leftAt = new Date(steps.clock.now()).toISOString();

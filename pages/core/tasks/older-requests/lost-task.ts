@@ -34,8 +34,8 @@ function isUnattended(task: StoredGenerationTask): boolean {
 
 /** An earlier sign-in has prepared it, and whatever leaves says so in its record first. */
 export function isNeverSent(task: StoredGenerationTask, isLeft: boolean): boolean {
-  const isUnsent = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isAt(task, 'open', 'lost');
-  return isLeft && isUnsent && !isNewerRoute(task) && !standsInJournal(task);
+  const isPrepared = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isAt(task, 'open', 'lost');
+  return isLeft && isPrepared && !isNewerRoute(task) && !standsInJournal(task);
 }
 
 /** Its fate is known to the service alone, and nobody has written to it for a while. */

@@ -1,7 +1,7 @@
 import { isHttpUrl } from '../../base/http-url.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { hasEnded, isAt } from '../../base/task-states.ts';
-import { mayHaveLeft } from '../image-requests/pending-request.ts';
+import { isUnsent, mayHaveLeft } from '../image-requests/pending-request.ts';
 import { pageFacts } from '../page-facts.ts';
 import { isSavableImage } from '../saving/savable-images.ts';
 
@@ -22,7 +22,7 @@ export function isGenerationTaskFresh(task: StoredGenerationTask, now = Date.now
   if (!(age > generationTaskRetentionMs)) return true;
   const quietMs = now - Date.parse(updatedAt);
   const hasEndedLate = quietMs <= generationTaskRetentionMs && age - quietMs > generationTaskRetentionMs;
-  const isAwaited = isOwed(task) || (isUnsent(task) && !isHeldElsewhere(task));
+  const isAwaited = isOwed(task) || (isToBeSent(task) && !isHeldElsewhere(task));
   const isTold = mayHaveLeft(task) || isAt(task, 'failed');
   return age <= longestRetentionMs && (isAwaited || (isTold && hasEndedLate));
 }
@@ -56,10 +56,7 @@ const isUnanswered = ({ taskId, generationSubmissionState }: StoredGenerationTas
 /** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
 export const isStillAskedFor = (task: StoredGenerationTask) => isUnanswered(task) && isAt(task, 'failed');
 
-const isUnsent = (task: StoredGenerationTask) =>
-  !task.taskId &&
-  (task.generationSubmissionState === 'unconfirmed' || task.generationSubmissionState === 'quote_changed') &&
-  isTaskRunning(task);
+const isToBeSent = (task: StoredGenerationTask) => isUnsent(task) && isTaskRunning(task);
 
 /** Its page has a ledger or journal of unsent requests: there they wait for the seller. */
 export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask) =>
@@ -83,7 +80,7 @@ export const inVainSince = ({ taskId, details, updatedAt = '' }: StoredGeneratio
 
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
 export const mustStay = (task: StoredGenerationTask): boolean =>
-  isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || isUnsent(task);
+  isOwed(task) || isUnsaved(task) || isStillAskedFor(task) || isToBeSent(task);
 
 /**
  * What the store keeps of a list, the newest first. What is paid for stays until the seller has it, and what is about to be
