@@ -1,4 +1,5 @@
 import { isRecord } from '../pages/core/base/read-first.ts';
+import { isOnNewerRoad } from '../pages/core/contracts/generation-v2/models.ts';
 import { type ImageModelId, normalizeImageModel } from '../pages/core/contracts/image-models/catalogue.ts';
 import { validateImageModelSelection } from '../pages/core/contracts/image-models/selection.ts';
 import { stripForbiddenRequestKeys } from '../pages/core/contracts/request-rules/forbidden-keys.ts';
@@ -185,7 +186,7 @@ function fieldsFor(route: LegacyRoute, { task_type: taskType, workspace }: Body,
 /** Refuses what no client would send over this route; gives the model's own id. */
 export function checkLegacyBody(route: LegacyRoute, body: Body): ImageModelId {
   const model = normalizeImageModel(body.model);
-  if (!model || model === 'image_gpt_2_5') refuse(422, '该模型暂未开放');
+  if (!model || isOnNewerRoad(model)) refuse(422, '该模型暂未开放');
   const fields = fieldsFor(route, body, model);
   const unknown = Object.keys(body).find((name) => !Object.hasOwn(fields, name));
   if (unknown) refuse(422, `不支持的参数：${unknown}`);

@@ -1,4 +1,4 @@
-import { verifiedPoseModel } from '../../pages/core/api/pose/receipts.ts';
+import { isOnNewerRoad } from '../../pages/core/contracts/generation-v2/models.ts';
 import { imageModelRatioOptions } from '../../pages/core/contracts/image-models/catalogue.ts';
 import { ratioSizesOfTier } from '../../pages/core/contracts/image-models/pixel-sizes.ts';
 import { bodyOf, data, type Routes, type ServiceContext, text } from '../app.ts';
@@ -13,7 +13,7 @@ import type { GenerationTask } from '../records.ts';
 const otherModel = 'image_nanoBanana2_1';
 const pointsPerPicture = 150;
 
-/** Changes of pose. The tasks themselves run on the two generation routes. */
+/** Changes of pose. The tasks themselves run on the two roads. */
 export function poseRoutes(app: Routes, context: ServiceContext): void {
   const { state } = context;
   app.get('/client/pose/capabilities', (c) => {
@@ -30,7 +30,7 @@ export function poseRoutes(app: Routes, context: ServiceContext): void {
       displayName,
       options: ['1K', '2K', '4K'].map(option(modelId)),
     });
-    const models = [model(otherModel, 'Ombrix2.1'), model(verifiedPoseModel, 'Ombrix3.5')];
+    const models = [model(otherModel, 'Ombrix2.1'), model('image_gpt_2_5', 'Ombrix3.5')];
     return data(c, { mode, models, mannequinPreparation: { enabled: true } });
   });
 
@@ -51,15 +51,15 @@ export function poseRoutes(app: Routes, context: ServiceContext): void {
   app.post('/client/pose/generate', async (c) => {
     const body = await bodyOf(c);
     const { id: accountId } = c.get('account');
-    const isVerified = body.modelId === verifiedPoseModel;
+    const isNewer = isOnNewerRoad(body.modelId);
     const sources = Array.isArray(body.poseSources) ? body.poseSources : [];
     if (
       !poseRecords(state).assets.some((asset) => asset.id === body.customerAssetId && asset.accountId === accountId)
     ) {
       refusePose(422, '模特图不存在，请重新上传', 'ASSET_NOT_FOUND');
     }
-    if (!isVerified && body.pricingKey !== pricingKey(body)) refusePose(409, '报价已变化', 'QUOTE_CHANGED');
-    if (isVerified && 'pricingKey' in body) refusePose(422, '该模型无需报价', 'INVALID_REQUEST');
+    if (!isNewer && body.pricingKey !== pricingKey(body)) refusePose(409, '报价已变化', 'QUOTE_CHANGED');
+    if (isNewer && 'pricingKey' in body) refusePose(422, '该模型无需报价', 'INVALID_REQUEST');
     if (body.mode === 'text' ? !text(body.textPrompt) : sources.length !== 1) {
       refusePose(422, '请选择一个姿势', 'INVALID_REQUEST');
     }
@@ -68,14 +68,14 @@ export function poseRoutes(app: Routes, context: ServiceContext): void {
       .split('x')
       .map(Number);
     const task = startTask(context, c, {
-      route: isVerified ? 'v2' : 'legacy',
+      route: isNewer ? 'v2' : 'legacy',
       clientRequestId: `pose:${body.clientRequestId}`,
       model: String(body.modelId),
       workspace: 'pose_studio',
       businessMode: 'domestic',
       body,
-      outputs: isVerified ? [{ width, height, rows: 1, cols: 1 }] : orderedPictures(order),
-      points: (isVerified ? pointsPerPicture : imagePrice(otherModel, order)) * Number(body.count),
+      outputs: isNewer ? [{ width, height, rows: 1, cols: 1 }] : orderedPictures(order),
+      points: (isNewer ? pointsPerPicture : imagePrice(otherModel, order)) * Number(body.count),
       wallet: 'image',
     });
     return c.json(receiptOf(task));

@@ -63,7 +63,7 @@ test.each([
   await program.closeWindow();
 });
 
-test('lost tasks of the older route are found and saved after the next sign-in', async () => {
+test('lost tasks of the older road are found and saved after the next sign-in', async () => {
   const { program, images } = await open();
   await images.open();
   await images.fill({ model: 'Ombrix2.0', count: 1 });

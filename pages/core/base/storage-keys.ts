@@ -9,7 +9,7 @@ export const accountKeys = {
   ownThings: 'plrn.own.things.v1',
   /** Followed by mode, page and workspace. */
   pendingImageRequests: 'plrn.image.pending.v1',
-  /** Requests of the older route; followed by the mode. */
+  /** Requests of the older road; followed by the mode. */
   pendingOutfits: 'plrn.outfit.legacy.pending.v1',
   pendingPoseReferences: 'plrn.pose_generation.legacy.pending.v1',
   /** What is arranged on the two pages; followed by the mode. */

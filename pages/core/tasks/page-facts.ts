@@ -8,11 +8,11 @@ export interface PageFacts {
   ownFolders?: number;
   /** What its work is called in templates and lists, at home and cross-border. Absent: that of the main images. */
   workspace?: readonly [domestic: string, crossBorder: string];
-  /** It looks after its lost tasks of the older route itself, so nobody else follows them. */
+  /** It looks after its lost tasks of the older road itself, so nobody else follows them. */
   recoversOwnTasks?: true;
   /** Its results are films, which nobody cuts. */
   makesFilms?: true;
-  /** Its requests of the older route stand in a journal of its own: only the page says how they end. */
+  /** Its requests of the older road stand in a journal of its own: only the page says how they end. */
   keepsJournal?: true;
   /** Nobody else brings the records of its sets up to date with those of their images. */
   sumsUpSets?: true;

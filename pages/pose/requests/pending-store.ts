@@ -1,10 +1,11 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { type PoseSubmitReceipt, verifiedPoseModel } from '../../core/api/pose/receipts.ts';
+import type { PoseSubmitReceipt } from '../../core/api/pose/receipts.ts';
 import type { PoseCapabilities, PoseQuote } from '../../core/api/pose/requests.ts';
 import type { PoseTaskView } from '../../core/api/pose/task-view.ts';
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { refuseFullDisk } from '../../core/base/full-disk.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PosePendingRecord, PoseRequestTags } from './pending-records.ts';
 import { createPendingRecords, notStored, type PoseStorage } from './pending-storage.ts';
@@ -74,7 +75,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
       return receipt;
     } catch (error) {
       if (isQuoteChangedError(error)) {
-        refuseUnless(modelId !== verifiedPoseModel, '正在恢复连接');
+        refuseUnless(!isOnNewerRoad(modelId), '正在恢复连接');
         write({ ...record, status: 'quote_changed' });
         throw new Refusal('报价已变化，请再次点击立即生成以获取新报价', { cause: error });
       }
@@ -122,7 +123,7 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
         throw neverAccepted(refusal, error);
       }
       if (isUnknown) return null;
-      if (!isOpen || body.modelId !== verifiedPoseModel) throw error;
+      if (!isOpen || !isOnNewerRoad(body.modelId)) throw error;
       clear(id);
       throw neverAccepted('原请求未受理，未开始扣点；请检查后重新生成', error);
     }
@@ -151,20 +152,20 @@ export function createPosePendingStore({ accountScope, storage, api }: PendingPa
       tags: PoseRequestTags = {},
     ): Promise<PoseSubmitReceipt> {
       assertCurrent();
-      refuseUnless(input.modelId !== verifiedPoseModel, '3.5 请直接提交生成');
+      refuseUnless(!isOnNewerRoad(input.modelId), '3.5 请直接提交生成');
       const isQuoted = modelId === input.modelId && Boolean(pricingKey?.trim());
       refuseUnless(isQuoted, '报价与当前模型不一致，请重新确认');
       return send(buildPoseRequestBody({ ...input, pricingKey }, capabilities), tags);
     },
 
-    /** Sends a request of the 3.5 model, which has a fixed price. */
+    /** Sends a request on the newer road, where pictures have a fixed price. */
     async submitDirect(
       input: NamedInput,
       capabilities: PoseCapabilities,
       tags: PoseRequestTags = {},
     ): Promise<PoseSubmitReceipt> {
       assertCurrent();
-      refuseUnless(input.modelId === verifiedPoseModel, '当前模型需要服务端报价');
+      refuseUnless(isOnNewerRoad(input.modelId), '当前模型需要服务端报价');
       return send(buildPoseRequestBody(input, capabilities), tags);
     },
   };

@@ -1,7 +1,7 @@
-import { verifiedPoseModel } from '../../core/api/pose/receipts.ts';
 import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
 import type { PoseMode } from '../../core/api/pose/task-view.ts';
 import { errorMessage } from '../../core/base/error-message.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import { usablePoseModels } from './pose-models.ts';
@@ -25,7 +25,7 @@ export interface PoseRequestInput {
 
 export interface PoseRequestBody extends PoseRequestInput {
   clientRequestId: string;
-  /** From the quote; the 3.5 model has none. */
+  /** From the quote. On the newer road there is none. */
   pricingKey?: string | undefined;
 }
 
@@ -42,7 +42,7 @@ export function buildPoseRequestBody(input: NamedInput, capabilities: PoseCapabi
   return {
     clientRequestId,
     ...(conditionKind && { conditionKind }),
-    ...(modelId !== verifiedPoseModel && { pricingKey }),
+    ...(!isOnNewerRoad(modelId) && { pricingKey }),
     mode,
     modelId,
     customerAssetId,
@@ -61,7 +61,7 @@ function assertRequest(input: NamedInput, capabilities: PoseCapabilities): void 
   refuseUnless(capabilities.mode === mode, '当前模式的模型能力尚未就绪');
   refuseUnless(mode !== 'text' || !conditionKind, '文字换姿不使用人偶条件');
   refuseUnless(isUuid(input.clientRequestId), '请求标识无效');
-  refuseUnless(modelId === verifiedPoseModel || Boolean(input.pricingKey?.trim()), '报价已失效，请重新确认');
+  refuseUnless(isOnNewerRoad(modelId) || Boolean(input.pricingKey?.trim()), '报价已失效，请重新确认');
   refuseUnless(Boolean(input.customerAssetId.trim() && modelId.trim()), '请先上传模特图片并选择模型');
   const model = usablePoseModels(capabilities).find((usable) => usable.modelId === modelId);
   refuseUnless(model !== undefined, '当前图片模型不可用');

@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../core/api/client/create-client.ts';
-import { type PoseSubmitReceipt, verifiedPoseModel } from '../../core/api/pose/receipts.ts';
+import type { PoseSubmitReceipt } from '../../core/api/pose/receipts.ts';
 import type { PoseCapabilities } from '../../core/api/pose/requests.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import type { PoseRequestTags } from './pending-records.ts';
 import type { PosePendingStore } from './pending-store.ts';
 import type { PoseRequestInput } from './request-body.ts';
@@ -30,7 +31,7 @@ export async function sendPoseRequest(
 ): Promise<PoseSubmitReceipt | undefined> {
   const tags = { ...tagsOfAll, ...ownTags };
   const named = () => ({ ...input, clientRequestId: clientRequestId ?? newRequestId() });
-  if (input.modelId === verifiedPoseModel) {
+  if (isOnNewerRoad(input.modelId)) {
     onStep?.('submitting');
     return isCurrent() ? pending.submitDirect(named(), capabilities, tags) : undefined;
   }

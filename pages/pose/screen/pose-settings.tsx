@@ -1,4 +1,3 @@
-import { verifiedPoseModel } from '../../core/api/pose/receipts.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { MultimodalImageComposer } from '../../forms/composer/multimodal-image-composer.tsx';
 import { OutputFolderRow } from '../../forms/fields/output-folder-row.tsx';
@@ -71,7 +70,7 @@ export function PoseSettings({ work, view, isSignedIn, outputDir, onOutputDir }:
       count={outputCount(view)}
       countOptions={countChoices(view).map((count) => ({ value: String(count), label: `${count} 张` }))}
       onCountChange={work.changeCount}
-      showEstimatedPoints={choice.modelId === verifiedPoseModel}
+      showEstimatedPoints={choice.modelId === 'image_gpt_2_5'}
       estimatedPointsLabel="1.50 点/张"
       submitLabel={view.uploadingCustomer ? '上传模特图中…' : busy ? '处理中…' : '立即生成'}
       disabled={!isSignedIn}

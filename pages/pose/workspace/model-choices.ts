@@ -1,4 +1,3 @@
-import { verifiedPoseModel } from '../../core/api/pose/receipts.ts';
 import type { PoseCapabilities, PoseModel, PoseModelOption } from '../../core/api/pose/requests.ts';
 import type { PoseMode } from '../../core/api/pose/task-view.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
@@ -50,7 +49,7 @@ export function offeredChoice(view: PoseView, choice: ModelChoice): ModelChoice 
   const hasCount = view.mode === 'image' || poseCountChoices(view.mode, option?.countValues).includes(choice.count);
   if (!view.capabilities || (option && hasCount)) return choice;
   const models = usableModels(view);
-  return firstOf(models.find(({ modelId }) => modelId === verifiedPoseModel) ?? models[0]);
+  return firstOf(models.find(({ modelId }) => modelId === 'image_gpt_2_5') ?? models[0]);
 }
 
 const conditionOf = (mode: PoseMode) => (mode === 'text' ? undefined : mannequinCondition.conditionKind);

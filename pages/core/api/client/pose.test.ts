@@ -15,16 +15,16 @@ const request: PoseSubmitRequest = {
   textPrompt: 'x',
   poseSources: [{ assetId: 'p1' }],
 };
-const verified = { ...request, modelId: 'image_gpt_2_5' };
-const verifiedReceipt = {
+const newer = { ...request, modelId: 'image_gpt_2_5' };
+const newerReceipt = {
   client_request_id: 'pose:r1',
   task_id: 'v2_1',
   model_id: 'image_gpt_2_5',
   query_path: '/client/generation-v2/tasks/v2_1',
   charged_points: '1.50',
 };
-const verifiedTask = {
-  ...verifiedReceipt,
+const newerTask = {
+  ...newerReceipt,
   success: true,
   terminal: true,
   status: 'completed',
@@ -33,15 +33,15 @@ const verifiedTask = {
 
 describe('submitting a pose run', () => {
   it('needs a price, except for the model that is never quoted', async () => {
-    const { client, requests } = recordedClient([200, verifiedReceipt], [200, verifiedTask]);
+    const { client, requests } = recordedClient([200, newerReceipt], [200, newerTask]);
     await expect(client.submitPose({ ...request, pricingKey: ' ' })).rejects.toThrow('报价已失效，请重新确认');
-    await expect(client.quotePose(verified)).rejects.toThrow('3.5 姿势任务请直接提交生成');
+    await expect(client.quotePose(newer)).rejects.toThrow('3.5 姿势任务请直接提交生成');
     expect(requests).toEqual([]);
-    expect(await client.submitPose(verified)).toEqual({ mainTaskId: 'v2_1', chargedPoints: '1.50', queryRoute: 'v2' });
+    expect(await client.submitPose(newer)).toEqual({ mainTaskId: 'v2_1', chargedPoints: '1.50', queryRoute: 'v2' });
     expect(Object.keys(requests[0]?.body as object).join(' ')).toBe(
       'clientRequestId mode modelId customerAssetId count sizeTier generationMode poseSources',
     );
-    // The client remembers on which route the task runs.
+    // The client remembers on which road the task runs.
     expect(await client.queryPoseTask('v2_1')).toMatchObject({
       status: 'completed',
       queryRoute: 'v2',
@@ -65,7 +65,7 @@ describe('submitting a pose run', () => {
 });
 
 it('finds a lost submit by its request', async () => {
-  const { client } = recordedClient([200, verifiedReceipt]);
+  const { client } = recordedClient([200, newerReceipt]);
   expect(await client.findPoseTaskByRequest('r1')).toMatchObject({
     mainTaskId: 'v2_1',
     status: 'queued',

@@ -2,16 +2,11 @@ import type { PoseAssetKind } from '../../../../bridge/pose.ts';
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { ApiRequestError } from '../../base/request-errors.ts';
+import { isOnNewerRoad } from '../../contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 import { isReceiptResultUrl } from '../../contracts/web-address.ts';
 import { newestPoseRuns, type PoseTaskSummary, readPoseHistoryCursor, readPoseHistoryPages } from '../pose/history.ts';
-import {
-  type PoseSubmitReceipt,
-  parsePoseSubmitReceipt,
-  poseReceiptObject,
-  requireReceipt,
-  verifiedPoseModel,
-} from '../pose/receipts.ts';
+import { type PoseSubmitReceipt, parsePoseSubmitReceipt, poseReceiptObject, requireReceipt } from '../pose/receipts.ts';
 import {
   assertPoseCapabilities,
   assertPoseQuote,
@@ -51,11 +46,11 @@ const isUnsettled = ({ status, task_id }: Fields) => status === 'needs_reconcile
 const isOfRequest = (reply: Fields, requestId: string) => reply.client_request_id === `pose:${requestId}`;
 
 export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: OtherCalls) => {
-  /** Tasks that are known to run on the verified generation route. */
-  const verifiedTasks = new Set<string>();
+  /** Tasks that are known to run on the newer road. */
+  const newerTasks = new Set<string>();
 
   const remember = <Task extends { mainTaskId: string; queryRoute?: 'v2' }>(task: Task): Task => {
-    if (task.queryRoute) verifiedTasks.add(task.mainTaskId);
+    if (task.queryRoute) newerTasks.add(task.mainTaskId);
     return task;
   };
 
@@ -98,9 +93,9 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
       const reply = await send.post('/client/pose/generate', body, { ...whole, ...limitedTo(120) });
       const isOwn = isRecord(reply) && isOfRequest(reply, request.clientRequestId);
       if (isOwn && isUnsettled(reply)) throw new ApiRequestError(202, reply, '正在恢复连接');
-      const isVerified = request.modelId === verifiedPoseModel;
-      refuseUnless(isOwn || !isVerified, '任务回执暂未同步');
-      return remember(parsePoseSubmitReceipt(isVerified ? reply : normalizeTaskResponse(reply)));
+      const isNewer = isOnNewerRoad(request.modelId);
+      refuseUnless(isOwn || !isNewer, '任务回执暂未同步');
+      return remember(parsePoseSubmitReceipt(isNewer ? reply : normalizeTaskResponse(reply)));
     },
 
     /** Null: the service knows the request and hasn't settled it yet. */
@@ -116,16 +111,16 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
     },
 
     queryPoseTask: async (taskId: string, route?: string): Promise<PoseTaskView> => {
-      if (route === 'v2') verifiedTasks.add(taskId);
-      if (verifiedTasks.has(taskId)) {
-        const reply = recordOrEmpty(await queryTask(taskId, 'v2', verifiedPoseModel));
+      if (route === 'v2') newerTasks.add(taskId);
+      if (newerTasks.has(taskId)) {
+        const reply = recordOrEmpty(await queryTask(taskId, 'v2', 'image_gpt_2_5'));
         const data = recordOrEmpty(reply.data);
         const { charged_points = data.charged_points, message = data.message } = reply;
         const task = { ...data, task_id: taskId, charged_points, message };
         return { ...poseTaskViewFromReply(taskId, task), queryRoute: 'v2' };
       }
       const reply = await orNull(queryTask(taskId));
-      // The older generation route doesn't know every pose run; the pose route does.
+      // The older road doesn't know every pose run; the pose route does.
       if (reply === null) return (await send.get(path`/client/pose/tasks/${taskId}`)) as PoseTaskView;
       return poseTaskViewFromReply(taskId, reply);
     },

@@ -1,7 +1,8 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { recordOrEmpty } from '../../base/reply-readers.ts';
+import { isOnNewerRoad } from '../../contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import { poseReceiptDecimalOrEmpty, poseReceiptObject, verifiedPoseModel } from './receipts.ts';
+import { poseReceiptDecimalOrEmpty, poseReceiptObject } from './receipts.ts';
 import { normalizePoseTaskStatus, type PoseMode, type PoseTaskStatus } from './task-view.ts';
 
 export interface PoseTaskSummary {
@@ -74,8 +75,8 @@ function summaryOf(item: Fields): PoseTaskSummary[] {
     typeof taskId === 'string' &&
     taskId.trim() !== '';
   if (!isPoseRun) return [];
-  const isVerified = item.model_id === verifiedPoseModel;
-  if (isVerified && !(taskId.startsWith('v2_') && isPoseMode(item.pose_mode))) return [];
+  const isNewer = isOnNewerRoad(item.model_id);
+  if (isNewer && !(taskId.startsWith('v2_') && isPoseMode(item.pose_mode))) return [];
   const summary: PoseTaskSummary = {
     mainTaskId: taskId,
     mode: isPoseMode(item.pose_mode) ? item.pose_mode : 'image',
@@ -84,7 +85,7 @@ function summaryOf(item: Fields): PoseTaskSummary[] {
     count: 1,
     chargedPoints: poseReceiptDecimalOrEmpty(item.charged_points ?? item.chargedPoints),
     createdAt: typeof item.created_at === 'string' ? item.created_at : '',
-    ...(isVerified && { queryRoute: 'v2' }),
+    ...(isNewer && { queryRoute: 'v2' }),
   };
   return [summary];
 }

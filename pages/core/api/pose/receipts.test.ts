@@ -26,7 +26,7 @@ it.each([
 
 describe('a submit receipt', () => {
   const receipt = { task_id: 't/1', charged_points: 2 };
-  const verified = { ...receipt, task_id: 'v2_1', model_id: 'image_gpt_2_5' };
+  const newer = { ...receipt, task_id: 'v2_1', model_id: 'image_gpt_2_5' };
   it.each([
     [receipt, { mainTaskId: 't/1', chargedPoints: '2' }],
     [
@@ -34,9 +34,9 @@ describe('a submit receipt', () => {
       { mainTaskId: 't/1', chargedPoints: '2' },
     ],
     [{ ...receipt, query_path: '/client/generation/tasks/other' }, invalid],
-    [verified, invalid],
+    [newer, invalid],
     [
-      { ...verified, query_path: '/client/generation-v2/tasks/v2_1' },
+      { ...newer, query_path: '/client/generation-v2/tasks/v2_1' },
       { mainTaskId: 'v2_1', chargedPoints: '2', queryRoute: 'v2' },
     ],
     [{ task_id: 't' }, invalid],

@@ -1,11 +1,9 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
 import { decimalText } from '../../contracts/decimal-points.ts';
+import { isOnNewerRoad } from '../../contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
 
 const invalidReceipt = '姿势任务回执无效';
-
-/** The model whose pose runs go through the verified generation route. */
-export const verifiedPoseModel = 'image_gpt_2_5';
 
 export function requireReceipt(holds: boolean): asserts holds {
   refuseUnless(holds, invalidReceipt);
@@ -47,10 +45,10 @@ export function parsePoseSubmitReceipt(value: unknown): PoseSubmitReceipt {
   const reply = poseReceiptObject(value);
   requireReceipt(reply.allowed !== false && reply.success !== false);
   const mainTaskId = poseReceiptText(reply.task_id ?? reply.taskId);
-  const isVerified = reply.model_id === verifiedPoseModel;
-  const route = isVerified ? '/client/generation-v2/tasks/' : '/client/generation/tasks/';
-  const isPathOptional = !isVerified && (reply.query_path ?? null) === null;
+  const isNewer = isOnNewerRoad(reply.model_id);
+  const route = isNewer ? '/client/generation-v2/tasks/' : '/client/generation/tasks/';
+  const isPathOptional = !isNewer && (reply.query_path ?? null) === null;
   requireReceipt(isPathOptional || reply.query_path === route + encodeURIComponent(mainTaskId));
   const chargedPoints = poseReceiptDecimal(reply.charged_points ?? reply.chargedPoints);
-  return { mainTaskId, chargedPoints, ...(isVerified && { queryRoute: 'v2' }) };
+  return { mainTaskId, chargedPoints, ...(isNewer && { queryRoute: 'v2' }) };
 }

@@ -1,6 +1,7 @@
 import { type Fields, isRecord } from '../../base/read-first.ts';
+import { isOnNewerRoad } from '../../contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
-import { isPlainDecimal, verifiedPoseModel } from './receipts.ts';
+import { isPlainDecimal } from './receipts.ts';
 import type { PoseMode } from './task-view.ts';
 
 /** What the service offers of a model. Further fields pass unread. */
@@ -43,7 +44,7 @@ export interface PoseQuoteRequest {
 
 export interface PoseSubmitRequest extends PoseQuoteRequest {
   clientRequestId: string;
-  /** From the quote. The verified model needs none. */
+  /** From the quote. On the newer road none is needed. */
   pricingKey?: string | undefined;
   customerAssetId: string;
   textPrompt?: string | undefined;
@@ -51,7 +52,7 @@ export interface PoseSubmitRequest extends PoseQuoteRequest {
 }
 
 export function poseQuoteBody({ mode, modelId, count, sizeTier, generationMode, ...rest }: PoseQuoteRequest): Fields {
-  refuseUnless(modelId !== verifiedPoseModel, '3.5 姿势任务请直接提交生成');
+  refuseUnless(!isOnNewerRoad(modelId), '3.5 姿势任务请直接提交生成');
   const aspectRatio = rest.aspectRatio || undefined;
   const conditionKind = rest.conditionKind || undefined;
   return { mode, modelId, count, sizeTier, generationMode, aspectRatio, conditionKind };
@@ -59,11 +60,11 @@ export function poseQuoteBody({ mode, modelId, count, sizeTier, generationMode, 
 
 export function poseSubmitBody(request: PoseSubmitRequest): Fields {
   const { mode, modelId, customerAssetId, count, sizeTier, generationMode } = request;
-  const isVerified = modelId === verifiedPoseModel;
-  refuseUnless(isVerified || Boolean(request.pricingKey?.trim()), '报价已失效，请重新确认');
+  const isNewer = isOnNewerRoad(modelId);
+  refuseUnless(isNewer || Boolean(request.pricingKey?.trim()), '报价已失效，请重新确认');
   return {
     clientRequestId: request.clientRequestId,
-    pricingKey: isVerified ? undefined : request.pricingKey,
+    pricingKey: isNewer ? undefined : request.pricingKey,
     mode,
     modelId,
     customerAssetId,

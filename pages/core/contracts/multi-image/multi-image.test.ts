@@ -123,7 +123,7 @@ test('the brand models take nine fields', () => {
   });
 });
 
-test('other families never leave on the older route', () => {
+test('other families never leave on the older road', () => {
   expect(() => multiImageRequestForFamily(input({ modelFamily: 'gpt25' }))).toThrow('V2 提交');
   expect(() => multiImageRequestForFamily(input({ modelFamily: 'ombrix25' }))).toThrow('请选择支持的图片模型');
 });

@@ -156,7 +156,7 @@ export function multiImageRequestForFamily(input: MultiImageRequestInput): Field
   return multiImageNanoRequest(input);
 }
 
-/** Ombrix3.5: one image on the newer route. */
+/** Ombrix3.5: one image on the newer road. */
 export function multiImageGpt25QuoteRequest(input: MultiImageRequestInput): GenerationV2Body {
   const { businessMode, aspectRatio, sizeTier, urls, imageRefs = [] } = input;
   const selection = validateImageModelSelection('image_gpt_2_5', { ratio: aspectRatio, resolution: sizeTier });

@@ -1,5 +1,6 @@
 import type { Fields } from '../../base/read-first.ts';
 import type { RegenerateRequest } from '../../base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../generation-v2/models.ts';
 import type { ImageModelId } from '../image-models/catalogue.ts';
 import {
   type MultiImageRequestInput,
@@ -20,11 +21,11 @@ const bodyByModel: Readonly<Record<ImageModelId, (input: MultiImageRequestInput)
   image_gpt_2_5: multiImageGpt25QuoteRequest,
 };
 
-/** Pictures as each model is asked for them. Only the 3.5 model takes the newer route. */
+/** Pictures as each model is asked for them. */
 export function requestByModel(
   model: ImageModelId,
   input: Omit<MultiImageRequestInput, 'userRequirements'> & { prompt: string },
 ): RegenerateRequest {
   const payload = bodyByModel[model]({ ...input, userRequirements: input.prompt });
-  return { submitMethod: model === 'image_gpt_2_5' ? 'generation-v2' : 'generation', payload };
+  return { submitMethod: isOnNewerRoad(model) ? 'generation-v2' : 'generation', payload };
 }

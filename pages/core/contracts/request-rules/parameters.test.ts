@@ -44,7 +44,7 @@ test('the fast model of a page is told apart only where it has a meaning', () =>
   expect(withModelIdentity(fast, '')).toEqual(fast);
 });
 
-test('the older route never gets the 3.5 model', () => {
+test('the older road never gets the 3.5 model', () => {
   expect([' image_gpt ', 'GPT2', 'IMAGE_GPT', 'image_gpt_fast', null].map(legacyImageModelId)).toEqual([
     'image_gpt',
     'image_gpt',

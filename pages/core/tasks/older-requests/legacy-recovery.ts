@@ -5,7 +5,7 @@ import { createLegacySweep } from './legacy-sweep.ts';
 
 const sweepPauseMs = 30_000;
 
-/** Looks after lost tasks of the older route for as long as somebody is signed in. */
+/** Looks after lost tasks of the older road for as long as somebody is signed in. */
 export function useLegacyTaskRecovery(client: ApiClient, session: LoginSession | null): void {
   const accessToken = session?.access_token;
   const actorUserId = session?.actor_user_id;

@@ -345,7 +345,7 @@ test.each<[what: string, changes: StoredChanges, isAsked: boolean]>([
   ['was looked at by hand, in the words of an earlier version', { status: '操作失败，请稍后重试' }, true],
   ['ran when the program ended', { status: '生成中', updatedAt: ago(1) }, true],
   ['ran when the program ended, with the clock ahead', { status: '生成中', updatedAt: ago(-300) }, true],
-  ['is of the newer route', { generationRoute: 'v2' }, false],
+  ['is of the newer road', { generationRoute: 'v2' }, false],
   ['belongs to a page that looks after it', { page: 'outfit_batch' }, false],
   ['was being saved when the program ended', { status: '保存中', resultImages: results }, true],
   ['could not be saved', { status: '保存失败', resultImages: results }, true],

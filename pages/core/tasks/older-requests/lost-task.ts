@@ -20,22 +20,22 @@ export function leftByEarlierSignIns(tasks: readonly StoredGenerationTask[]): (t
   return ({ id, updatedAt }) => lastWrites.has(id) && lastWrites.get(id) === updatedAt;
 }
 
-const isNewerRoute = ({ generationRoute, regenerateRequest }: StoredGenerationTask) =>
+const isOfNewerRoad = ({ generationRoute, regenerateRequest }: StoredGenerationTask) =>
   generationRoute === 'v2' || regenerateRequest?.submitMethod === 'generation-v2';
 
 /** Only its page may follow it or say how it ends. */
 export const standsInJournal = (task: StoredGenerationTask): boolean =>
-  pageFacts(task.page).keepsJournal === true && !isNewerRoute(task);
+  pageFacts(task.page).keepsJournal === true && !isOfNewerRoad(task);
 
-/** Of the older route, and of a page that leaves its lost tasks to others. */
+/** Of the older road, and of a page that leaves its lost tasks to others. */
 function isUnattended(task: StoredGenerationTask): boolean {
-  return !pageFacts(task.page).recoversOwnTasks && !task.details?.agentRunId && !isNewerRoute(task);
+  return !pageFacts(task.page).recoversOwnTasks && !task.details?.agentRunId && !isOfNewerRoad(task);
 }
 
 /** An earlier sign-in has prepared it, and whatever leaves says so in its record first. */
 export function isNeverSent(task: StoredGenerationTask, isLeft: boolean): boolean {
   const isPrepared = task.generationSubmissionState === 'unconfirmed' && !task.taskId && isAt(task, 'open', 'lost');
-  return isLeft && isPrepared && !isNewerRoute(task) && !standsInJournal(task);
+  return isLeft && isPrepared && !isOfNewerRoad(task) && !standsInJournal(task);
 }
 
 /** Its fate is known to the service alone, and nobody has written to it for a while. */

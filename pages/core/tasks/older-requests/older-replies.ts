@@ -1,7 +1,7 @@
 import { firstRecordText, pointFromResponse, standardDataRecord } from '../../base/reply-readers.ts';
 import { taskStatusFromResponse } from '../../base/task-replies.ts';
 
-/** What the service said to a request of the older route when it took it. */
+/** What the service said to a request of the older road when it took it. */
 export interface SubmittedRequest {
   reply: unknown;
   /** '' while the service has named none. */

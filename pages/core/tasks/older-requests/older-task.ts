@@ -26,7 +26,7 @@ import { readSubmission, type SubmittedRequest } from './older-replies.ts';
 import { type Changes, stepsOfRecord, type TaskStep, type TaskWords } from './older-task-steps.ts';
 import { hasPartialResults, restoredFields } from './restore-task.ts';
 
-/** What a page brings to a paid request of the older route. All else is the same for every page. */
+/** What a page brings to a paid request of the older road. All else is the same for every page. */
 export interface OlderTask {
   /** As the seller sees it first. Its id is the request's, and `outputDir` and `saveAs` say where the results go. */
   task: StoredGenerationTask;
@@ -80,7 +80,7 @@ export function newOlderTask(
 }
 
 /**
- * Takes one paid request of the older route from its record to its saved results. The record holds the body before that
+ * Takes one paid request of the older road from its record to its saved results. The record holds the body before that
  * leaves: whatever breaks off is looked up and finished by the sweep, and never sent again. It never fails.
  */
 export async function runOlderTask(

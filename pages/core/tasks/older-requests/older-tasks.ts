@@ -37,7 +37,7 @@ export interface PressOutcome extends OlderTaskOutcome {
 }
 
 /**
- * The paid requests of one press on the older route. Each stands for itself: one that fails or gets lost takes nothing from
+ * The paid requests of one press on the older road. Each stands for itself: one that fails or gets lost takes nothing from
  * the others. All records are written before the first request leaves. Refuses more than the list of tasks can hold, for
  * what it loses can't be followed.
  */

@@ -25,7 +25,7 @@ export function isFinishedReply(reply: unknown): boolean {
 }
 
 /**
- * Saves the results of a finished task of the older route that its page has lost sight of. True when every result was
+ * Saves the results of a finished task of the older road that its page has lost sight of. True when every result was
  * saved.
  */
 export async function restoreCompletedStoredTask(
@@ -58,7 +58,7 @@ export function hasPartialResults(task: StoredGenerationTask, reply: unknown): b
   return givesPartialResults(task.selectedClientModel) && ownResults(task, reply).length > 0;
 }
 
-/** What the record of the older route says once the results of the reply were saved, whoever has done it. */
+/** What the record of the older road says once the results of the reply were saved, whoever has done it. */
 export const restoredFields = (task: StoredGenerationTask, reply: unknown) => (outcome: SaveOutcome) => ({
   ...restoredState(task, reply, outcome),
   chargedPoints: chargedPointsOf(task, reply) || task.chargedPoints,

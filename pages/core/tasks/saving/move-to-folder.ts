@@ -77,7 +77,7 @@ const speaksAgainstFolder = (task: StoredGenerationTask) => couldNotBeSaved(task
 
 const listedTask = (id: string) => loadGenerationTasks().find((task) => task.id === id);
 
-/** Of most requests of the older route only the list of tasks knows. */
+/** Of most requests of the older road only the list of tasks knows. */
 const taskList: Omit<RequestsOfPage, 'pending'> = {
   changeFolder(id, outputDir) {
     // Others leave alone for a while what was just written: what could not be saved would be fetched twice. What is still in

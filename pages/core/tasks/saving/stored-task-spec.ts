@@ -48,7 +48,7 @@ const collagePages = new Map<unknown, string>([
   ['buyer_show', 'buyer_show'],
 ]);
 
-/** How the one picture of a request of the newer route is cut; undefined when its pictures are used as they come. */
+/** How the one picture of a request of the newer road is cut; undefined when its pictures are used as they come. */
 function collageOfRequest({ submitMethod, payload }: RegenerateRequest): SliceSpec | undefined {
   const page = collagePages.get(payload.workspace);
   if (submitMethod !== 'generation-v2' || !page) return undefined;

@@ -266,7 +266,7 @@ function rememberOwners(tasks: readonly StoredGenerationTask[]): void {
   }
 }
 
-/** A request that got no reply is found again by its body alone. Those of the newer route have a ledger. */
+/** A request that got no reply is found again by its body alone. Those of the newer road have a ledger. */
 function withoutSpareRequest(task: StoredGenerationTask): StoredGenerationTask {
   const isLost = task.generationSubmissionState === 'unknown' && !task.taskId && task.generationRoute !== 'v2';
   return isLost ? task : { ...task, regenerateRequest: undefined };

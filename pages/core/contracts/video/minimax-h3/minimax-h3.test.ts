@@ -15,13 +15,13 @@ interface DocumentEntry {
   limits: Fields;
 }
 
-/** The entry of the verified route's document, as the video page marks it. */
-const verified = {
+/** The entry of the newer road's document, as the video page marks it. */
+const newer = {
   ...(capabilities.models.find(({ model }) => model === 'video_minimax_h3') as unknown as DocumentEntry),
   generationRoute: 'v2',
 };
 
-/** The older route lists its fields, and has one for each frame. */
+/** The older road lists its fields, and has one for each frame. */
 const older = {
   model_id: 'video_minimax_h3',
   taskCategory: 'Video-Generation',
@@ -38,15 +38,15 @@ const older = {
     { id: 'images', type: 'list', max: 9 },
   ],
   enumOptions: [
-    { name: 'duration_seconds', values: verified.enum_options.duration },
-    { name: 'aspect_ratio', options: verified.enum_options.ratio },
+    { name: 'duration_seconds', values: newer.enum_options.duration },
+    { name: 'aspect_ratio', options: newer.enum_options.ratio },
   ],
   limits: { duration_seconds: { min: 4, max: 15 }, last_frame: { max: 1 }, max_reference_images: 9 },
 };
 
 describe('the capability', () => {
-  test('of the verified route takes materials of every kind', () => {
-    expect(parseMiniMaxH3Capability(verified)).toEqual({
+  test('of the newer road takes materials of every kind', () => {
+    expect(parseMiniMaxH3Capability(newer)).toEqual({
       modelId: 'video_minimax_h3',
       displayName: 'MiniMax H3',
       selectable: true,
@@ -55,12 +55,12 @@ describe('the capability', () => {
       supportsVideoInput: true,
       supportsAudioInput: true,
       defaults: { duration: 5, resolution: '2K', ratio: 'adaptive' },
-      options: { resolutions: ['768P', '2K'], ratios: verified.enum_options.ratio },
+      options: { resolutions: ['768P', '2K'], ratios: newer.enum_options.ratio },
       materialContract: 'image_refs',
     });
   });
 
-  test('of the older route takes pictures only', () => {
+  test('of the older road takes pictures only', () => {
     expect(parseMiniMaxH3Capability(older)).toMatchObject({
       disabledReason: null,
       pointsPerSecond: 1.1,
@@ -70,38 +70,38 @@ describe('the capability', () => {
     });
   });
 
-  const withFields = (fields: object) => ({ field_schema: { ...verified.field_schema, ...fields } });
-  const withLimits = (limits: object) => ({ limits: { ...verified.limits, ...limits } });
+  const withFields = (fields: object) => ({ field_schema: { ...newer.field_schema, ...fields } });
+  const withLimits = (limits: object) => ({ limits: { ...newer.limits, ...limits } });
 
   test.each<[object, string | null]>([
-    [{ ...verified, enabled: false, available: false }, 'MiniMax H3 暂未启用'],
+    [{ ...newer, enabled: false, available: false }, 'MiniMax H3 暂未启用'],
     [{ ...older, enabled: undefined }, 'MiniMax H3 暂未启用'],
-    [{ ...verified, available: undefined }, 'MiniMax H3 暂不可用'],
+    [{ ...newer, available: undefined }, 'MiniMax H3 暂不可用'],
     [{ ...older, status: 'Not-Configured' }, 'MiniMax H3 暂不可用'],
-    [{ ...verified, category: undefined }, 'MiniMax H3 能力分类配置不可用'],
+    [{ ...newer, category: undefined }, 'MiniMax H3 能力分类配置不可用'],
     [{ ...older, supports_video_input: true }, 'MiniMax H3 输入能力配置不可用'],
-    [{ ...verified, ...withLimits({ max_audio_count: 2 }) }, 'MiniMax H3 输入能力配置不可用'],
-    [{ ...verified, ...withLimits({ max_audio_count: 2 }), supports_audio_input: false }, null],
-    [{ ...verified, supports_audio_input: 'true' }, 'MiniMax H3 输入能力配置不可用'],
-    [{ ...verified, ...withLimits({ points_per_second: '0' }) }, 'MiniMax H3 暂无有效单价'],
+    [{ ...newer, ...withLimits({ max_audio_count: 2 }) }, 'MiniMax H3 输入能力配置不可用'],
+    [{ ...newer, ...withLimits({ max_audio_count: 2 }), supports_audio_input: false }, null],
+    [{ ...newer, supports_audio_input: 'true' }, 'MiniMax H3 输入能力配置不可用'],
+    [{ ...newer, ...withLimits({ points_per_second: '0' }) }, 'MiniMax H3 暂无有效单价'],
     [
       { ...older, points_per_second: undefined, limits: { ...older.limits, points_per_second: 1 } },
       'MiniMax H3 暂无有效单价',
     ],
     [
       {
-        ...verified,
+        ...newer,
         ...withFields({ duration: { type: 'number', default: 5, min: 4, max: 15, step: 0.5 } }),
-        enum_options: { ...verified.enum_options, duration: [5] },
+        enum_options: { ...newer.enum_options, duration: [5] },
       },
       'MiniMax H3 参数配置不可用',
     ],
     [
-      { ...verified, ...withFields({ duration: { type: 'integer', default: 5, min: 4, max: 20 } }) },
+      { ...newer, ...withFields({ duration: { type: 'integer', default: 5, min: 4, max: 20 } }) },
       'MiniMax H3 参数配置不可用',
     ],
     [
-      { ...verified, enum_options: { ...verified.enum_options, resolution: ['768P', '2K', '4K'] } },
+      { ...newer, enum_options: { ...newer.enum_options, resolution: ['768P', '2K', '4K'] } },
       'MiniMax H3 参数配置不可用',
     ],
   ])('case %# is refused with the first reason that applies', (capability, reason) => {
@@ -109,7 +109,7 @@ describe('the capability', () => {
   });
 
   test('with a broken list of materials never falls back to single fields', () => {
-    const both = [...older.field_schema, { name: 'image_refs', ...(verified.field_schema.image_refs as Fields) }];
+    const both = [...older.field_schema, { name: 'image_refs', ...(newer.field_schema.image_refs as Fields) }];
     expect(parseMiniMaxH3Capability({ ...older, field_schema: both })?.materialContract).toBe('image_refs');
     const view = parseMiniMaxH3Capability({ ...older, field_schema: both, max_reference_images: 8 });
     expect(view).toMatchObject({ materialContract: null, disabledReason: 'MiniMax H3 参数配置不可用' });
@@ -216,7 +216,7 @@ test('the form names the faults of capability, fields and materials in this orde
     '服务端未开放参考音频输入',
     '素材必须使用服务端 ID 或安全的 HTTP(S) 地址',
   ]);
-  expect(validateH3Form({ ...verified, status: 'closed' }, draft)).toEqual({
+  expect(validateH3Form({ ...newer, status: 'closed' }, draft)).toEqual({
     valid: false,
     errorCodes: ['capability_contract_invalid'],
     messages: ['MiniMax H3 暂不可用'],
@@ -226,7 +226,7 @@ test('the form names the faults of capability, fields and materials in this orde
 
 const v2Request: H3RequestInput = {
   generationRoute: 'v2',
-  capability: verified,
+  capability: newer,
   businessMode: 'crossBorder',
   clientRequestId: ' request-1 ',
   draft,
@@ -243,19 +243,19 @@ describe('the request', () => {
 
   test.each<[string, H3RequestInput, H3Material[], string]>([
     [
-      'a plain one on the verified route',
+      'a plain one on the newer road',
       v2Request,
       [],
       `{"model":"video_minimax_h3","workspace":"video","business_mode":"cross","output_count":1,"client_request_id":"request-1",${common}}`,
     ],
     [
-      'materials on the verified route',
+      'materials on the newer road',
       v2Request,
       [uploaded('reference_video', { url: 'https://cdn.example.com/a.mp4' }), uploaded('reference_image')],
       `{"model":"video_minimax_h3","workspace":"video","business_mode":"cross","output_count":1,"client_request_id":"request-1",${common},"image_refs":[{"role":"reference_image","asset_id":"asset-1"}],"video_refs":[{"role":"reference_video","url":"https://cdn.example.com/a.mp4"}],"audio_refs":[]}`,
     ],
     [
-      'pictures on the older route',
+      'pictures on the older road',
       olderRequest,
       [uploaded('reference_image', { image_id: 'i1' }), uploaded('reference_image')],
       `{"model_id":"video_minimax_h3","workspace":"video","business_mode":"crossBorder","output_count":1,"client_request_id":"request-1",${common},"images":[{"image_id":"i1"},{"asset_id":"asset-1"}]}`,
@@ -264,13 +264,13 @@ describe('the request', () => {
     expect(JSON.stringify(buildMiniMaxH3Request({ ...input, draft: { ...draft, materials } }))).toBe(body);
   });
 
-  test('is taken by the verified route as it is', () => {
+  test('is taken by the newer road as it is', () => {
     const materials = [uploaded('reference_video'), uploaded('reference_image')];
     const body = buildMiniMaxH3Request({ ...v2Request, draft: { ...draft, materials } });
     expect(buildGenerationV2Body({ ...body }, 'quote')).toEqual(body);
   });
 
-  test('with frames on the older route', () => {
+  test('with frames on the older road', () => {
     const materials = [uploaded('last_frame', { asset_id: 'z' }), uploaded('first_frame', { asset_id: 'a' })];
     const body = buildMiniMaxH3Request({ ...olderRequest, draft: { ...draft, materialMode: 'frames', materials } });
     expect(JSON.stringify(body)).toContain(
@@ -304,9 +304,9 @@ test('a switch between frames and references asks before it drops materials', ()
 });
 
 test.each([
-  [verified, 5, '预计消耗 5 点，最终消耗以服务端确认为准'],
+  [newer, 5, '预计消耗 5 点，最终消耗以服务端确认为准'],
   [older, 6, '预计消耗 6.6 点，最终消耗以服务端确认为准'],
-  [verified, 16, '暂不可估算，最终消耗以服务端确认为准'],
+  [newer, 16, '暂不可估算，最终消耗以服务端确认为准'],
   [{ model: 'video_omni', points_per_second: 1 }, 5, '暂不可估算，最终消耗以服务端确认为准'],
 ])('estimate %#', (capability, duration, text) => {
   expect(videoEstimateText(capability, duration)).toBe(text);
