@@ -5,6 +5,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { isAt } from '../../core/base/task-states.ts';
 import { requireGenerationV2ImageSelection } from '../../core/contracts/generation-v2/capabilities/options.ts';
 import { generationV2ErrorCode } from '../../core/contracts/generation-v2/error-code.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { AgentAsset, AgentImageAction, AgentImageRun } from '../conversation.ts';
 import { lookUpRequest } from './look-up-request.ts';
@@ -44,7 +45,7 @@ export async function startAgentImageRun(
   const work: RunWork = { run, context };
   publishAgentRun(work, {});
   try {
-    if (action.model === 'image_gpt_2_5') await checkCapability(work);
+    if (isOnNewerRoad(action.model)) await checkCapability(work);
     publishAgentRun(work, { state: 'running' });
   } catch (error) {
     assertAgentRunCurrent(context);

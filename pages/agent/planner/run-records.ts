@@ -1,5 +1,6 @@
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { normalizeImageModel } from '../../core/contracts/image-models/catalogue.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { requestByModel } from '../../core/contracts/multi-image/request-by-model.ts';
@@ -10,7 +11,7 @@ import type { AgentAsset, AgentImageAction } from '../conversation.ts';
 import type { AgentRunContext } from './run-context.ts';
 
 /** These models make one image with each request. */
-const hasOneOutput = (model: string) => model === 'image_gpt' || model === 'image_gpt_2_5';
+const hasOneOutput = (model: string) => model === 'image_gpt' || isOnNewerRoad(model);
 
 /** Checks what a run is to make; gives the addresses of its reference pictures. */
 export function checkAgentImageAction(action: AgentImageAction, assets: readonly AgentAsset[]): string[] {
@@ -66,7 +67,7 @@ export function agentRunRecords(run: NewRun, context: AgentRunContext): StoredGe
       outputDir: run.outputDir,
       resultIndex: hasOneOutput(model) ? 0 : index,
       generationBatchId: runId,
-      ...(model === 'image_gpt_2_5' && { generationRoute: 'v2' }),
+      ...(isOnNewerRoad(model) && { generationRoute: 'v2' }),
       generationSubmissionState: 'unconfirmed',
       regenerateRequest: requestByModel(model, {
         businessMode: context.businessMode,

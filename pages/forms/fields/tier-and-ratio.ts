@@ -2,7 +2,7 @@ import { imageModelRatioOptions } from '../../core/contracts/image-models/catalo
 import type { ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import type { Choice } from '../../ui/index.ts';
 
-/** What the service offers of the 3.5 model for a page's workflow. */
+/** What the service offers on the newer road for a page's workflow. */
 export type TierCapability = TierOffer & Pick<ImageWorkflowCapability, 'available'>;
 export type TierOffer = Pick<ImageWorkflowCapability, 'message' | 'resolutionOptions'>;
 

@@ -1,4 +1,5 @@
 import { defaultVideoDuration, videoDurationOptionsForModel } from '../../core/base/video-options.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import {
   brandRatioOptions,
   defaultPosterRatio,
@@ -27,7 +28,7 @@ export function chosenSizes({ page, choices }: PromptForm, imageModel: string, v
   const offer = ratioOffer(page, imageModel);
   const ratio = choices[ratioFieldOf(page)];
   // A mother image keeps the ratio that was chosen, even when its tier has no size for it.
-  const isKept = page === 'detail' && imageModel === 'image_gpt_2_5' && ratio;
+  const isKept = page === 'detail' && isOnNewerRoad(imageModel) && ratio;
   return {
     ratio: isKept ? ratio : offer ? offeredChoice(offer.options, ratio, offer.start) : '1:1',
     resolution: offeredChoice(tiers, choices[resolutionFieldOf(page)], defaultResolution(imageModel)),

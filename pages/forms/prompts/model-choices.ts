@@ -1,6 +1,6 @@
 import { type ImageModelId, normalizeImageModel, ratiosByModel } from '../../core/contracts/image-models/catalogue.ts';
 
-/** Models and ratios of the pages that use the older generation route. */
+/** Models and ratios of the pages that use the older road. */
 
 export const ombrix21RatioOptions = ratiosByModel.image_nanoBanana2_1.filter((ratio) => ratio !== 'auto');
 export const ombrix25RatioOptions = ratiosByModel.image_ombrix2_5;

@@ -1,7 +1,7 @@
 import type { Choices } from '../../ui/index.ts';
 import { type TierOffer, tierOption, withChosenOption } from '../fields/tier-and-ratio.ts';
 
-/** What the service offers of the 3.5 image model, which makes one mother image that is cut into the results. */
+/** What the service offers on the newer road, where one mother image is made and cut into the results. */
 export interface MotherImageStatus extends TierOffer {
   resolution: string;
   disabled: boolean;

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { type FormParams, paramValue, productPromptModeFromParams } from '../../core/base/form-values.ts';
 import { crossLanguageOptions, crossPlatforms } from '../../core/base/option-lists.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import type { TaskRuntime } from '../../core/tasks/run-steps.ts';
 import { Button, Message } from '../../ui/index.ts';
 import { DraftBoundInput } from '../draft-bound-field.tsx';
@@ -19,7 +20,7 @@ import { type PricedForm, useSubmitLabel } from './use-submit-label.ts';
 export interface PromptFieldsPanelProps extends PricedForm, WorkspaceFormProps {
   detailCount: number;
   runtime: TaskRuntime;
-  /** Only with the 3.5 image model. */
+  /** Only on the newer road. */
   gpt25Status?: MotherImageStatus;
 }
 
@@ -48,7 +49,7 @@ function OpenForm(props: PromptFieldsPanelProps) {
   const form: PromptForm = { page, businessMode, choices, choose };
   const sizes = chosenSizes(form, imageModel, videoModel);
   const submitLabel = useSubmitLabel(props, sizes);
-  const isMotherImage = imageModel === 'image_gpt_2_5' && page !== 'buyer_show' && page !== 'video';
+  const isMotherImage = isOnNewerRoad(imageModel) && page !== 'buyer_show' && page !== 'video';
   const sizeFields = { form, imageModel, status, ...sizes };
 
   const button = isMotherImage ? (

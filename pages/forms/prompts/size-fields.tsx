@@ -4,6 +4,7 @@ import {
   videoDurationOptionsForModel,
   videoRatioOptionsForModel,
 } from '../../core/base/video-options.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { estimatedOutputSizeForPage } from '../../core/tasks/slicing/output-sizes.ts';
 import { Select } from '../../ui/index.ts';
 import { FixedSetting } from '../fields/fixed-setting.tsx';
@@ -31,7 +32,7 @@ export function ResolutionField({ form, imageModel, ratio, resolution, status }:
     const text = `${resolution} 母图 · 2×2 切为 4 张；按 1 张母图生成并切片，实际扣点以服务端确认为准。`;
     return <FormSelect {...select} label="母图清晰度" hint={text} />;
   }
-  if (imageModel !== 'image_gpt_2_5') {
+  if (!isOnNewerRoad(imageModel)) {
     return (
       <FixedSetting
         label="分辨率"
@@ -68,7 +69,7 @@ export function RatioField({ form, imageModel, ratio, status }: SizeFieldsProps)
   const offer = ratioOffer(page, imageModel);
   if (!offer) return null;
   const name = ratioFieldOf(page);
-  if (page !== 'detail' || imageModel !== 'image_gpt_2_5') {
+  if (page !== 'detail' || !isOnNewerRoad(imageModel)) {
     return <FormSelect form={form} name={name} label="输出比例" {...offer} />;
   }
   return (

@@ -9,7 +9,7 @@ import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
 
 const pages = ['multi_image', 'white', 'sku_image', 'hot_clone', 'buyer_show', 'buyer_show_batch', 'batch'] as const;
 
-/** With the 3.5 model. */
+/** On the newer road. */
 function orderPageOf(id: PageId): OrderPage {
   const variants = Object.entries(savingPages[id] ?? {});
   const [, orderPage] = variants.find(([name]) => name.endsWith('with Ombrix3.5')) ?? variants[0] ?? [];

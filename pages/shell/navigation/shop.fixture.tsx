@@ -43,7 +43,7 @@ const newShop = () => ({
   drawing: undefined as Promise<void> | undefined,
   /** Until then the disk writes nothing. */
   saving: undefined as Promise<void> | undefined,
-  /** By request of the older route: how it stood when it was taken. */
+  /** By request of the older road: how it stood when it was taken. */
   taken: new Map<string, 'running' | 'completed'>(),
   /** Bodies of what was ordered, as they have reached the service. */
   received: [] as Fields[],

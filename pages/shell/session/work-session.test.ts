@@ -172,7 +172,7 @@ test('pages with paid work that nobody else follows open behind the first one', 
     { page: 'product_package', taskId: 't1', status: '生成中' },
     { ...set('half'), ...olderSet('失败'), businessMode: 'crossBorder' },
     { ...set('half, and saved'), ...olderSet('成功') },
-    { ...set('unsent, of the 3.5 model'), status: '等待继续生成' },
+    { ...set('unsent, of the newer road'), status: '等待继续生成' },
   ];
   const poses = (status: string) => JSON.stringify({ items: [{ status, body: { clientRequestId: 'a' } }] });
   localStorage.setItem('pose:pending:actor-7', poses('accepted'));

@@ -27,7 +27,7 @@ import { isV2ImageRequest, outputFields } from './v2-request.ts';
 /** Always the same, and cut edge to edge: the ratio that it was ordered with needn't be known. */
 const buyerShowSlice: SliceSpec = { ...legacySliceSpec('buyer_show', {}), tileRatio: '' };
 
-/** Saves a task of the newer route that the service lists. The first time it gets a record of its own, before its files. */
+/** Saves a task of the newer road that the service lists. The first time it gets a record of its own, before its files. */
 export async function resaveV2Record(work: HistoryWork, listed: ListedTask): Promise<string> {
   const { item, taskId, workspace } = listed;
   const isOwnMode = ['', work.businessMode].includes(serverItemMode(item));

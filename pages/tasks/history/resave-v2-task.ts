@@ -21,8 +21,8 @@ import { recordWriter } from './record-writer.ts';
 import { newReceipt, outputFields, requestOf, storedReceipt } from './v2-request.ts';
 
 /**
- * Saves the results of a task of the 3.5 model once more. For as long as the ledger of paid requests holds the request, every
- * step is written and read back there, too: whenever this breaks off, it can be done again.
+ * Saves the pictures of the newer road once more. For as long as the ledger of paid requests holds the request, every step is
+ * written and read back there, too: whenever this breaks off, it can be done again.
  */
 export async function resaveHistoryV2Task(work: HistoryWork, stored: StoredGenerationTask): Promise<string> {
   const writer = recordWriter(work, stored);

@@ -64,7 +64,7 @@ const stored = (id: string) => loadGenerationTasks().find((task) => task.id === 
 
 const workflow = { page: 'poster', workspace: 'poster' };
 
-/** A paid request of the newer route that the service has taken, also in its ledger. */
+/** A paid request of the newer road that the service has taken, also in its ledger. */
 function acceptedRequest(): StoredGenerationTask & { taskId: string } {
   const [request] = posterRequests(1, 'D:\\out');
   if (!request) throw new Error('no request');
@@ -315,7 +315,7 @@ test('an entry that contradicts this computer’s record is refused', async () =
 const olderTask = (changes: Partial<StoredGenerationTask>) =>
   storedTask({ taskId: 't1', workspace: '四图生成', page: 'product', status: '已完成', ...changes });
 
-test('on the older route, what is gone from the disk is fetched and cut again', async () => {
+test('on the older road, what is gone from the disk is fetched and cut again', async () => {
   const task = olderTask({ resultImages: [previewOf('D:\\old\\1.png')] });
   upsertGenerationTask(task);
   queryTask.mockResolvedValue({ status: 2, result_urls: ['https://img.example/collage.png'] });

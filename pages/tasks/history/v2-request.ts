@@ -15,7 +15,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { taskQueryRouteFromRecord } from '../../core/tasks/task-route.ts';
 import type { HistoryWork } from './history-work.ts';
 
-/** A task of the 3.5 model whose request is still known. */
+/** A picture of the newer road whose request is still known. */
 export function isV2ImageRequest({ regenerateRequest }: StoredGenerationTask): boolean {
   return regenerateRequest?.submitMethod === 'generation-v2' && regenerateRequest.payload.model === 'image_gpt_2_5';
 }
