@@ -14,7 +14,7 @@ import {
 
 const open = { available: true, disabled_reason: null };
 
-/** What the service offers on its newer road: every workflow of the 3.5 image model in all three tiers. */
+/** What the service offers on its v2 route: every workflow of the 3.5 image model in all three tiers. */
 export function imageCapabilities() {
   const { entry, fieldSchema, enumOptions, workspaces } = imageModelContract(true);
   return document({

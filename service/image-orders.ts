@@ -22,7 +22,7 @@ const prices = new Map<ImageModelId, Price>([
 
 const sizeOf = (body: Body) => body.size_tier ?? body.size ?? '2K';
 
-/** What each image of a request costs on the older road. */
+/** What each image of a request costs on the older route. */
 export function imagePrice(model: ImageModelId, body: Body): Hundredths {
   const price = prices.get(model);
   const { rows, cols } = orderedGrid(body);

@@ -24,7 +24,7 @@ export function videoPrice({ model, model_id: modelId, duration }: Body): Hundre
   return (prices.get(text(modelId) || text(model)) ?? 0) * (Number(duration) || 0);
 }
 
-/** What a video request of the older road asks for. Whatever no client would send is refused. */
+/** What a video request of the older route asks for. Whatever no client would send is refused. */
 export function orderedVideo(body: Body): VideoOrder {
   const isTier = body.model_id !== undefined;
   const isOfBatch = body.params !== undefined;

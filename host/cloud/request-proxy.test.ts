@@ -77,7 +77,7 @@ test('sends what the page gave and answers the reply as it came', async () => {
   expect(JSON.parse(bytes.body).sent).toBe('AB');
 });
 
-test('logs task queries of the older road, and of the newer one only refusals', async () => {
+test('logs task queries of the older route, and of the newer one only refusals', async () => {
   answer = (request, reply) => reply.writeHead(request.url?.includes('bad') ? 500 : 200).end('{}');
   for (const task of ['generation/tasks/1', 'generation-v2/tasks/1', 'generation-v2/tasks/bad']) {
     await ask({ url: `${origin}/client/${task}` });

@@ -15,7 +15,7 @@ import { filmOrder } from '../video-orders.ts';
 const pointsPerImage = 150;
 const pointsPerVideoSecond = 100;
 
-/** The newer road: one canonical body, one task, one answer that names everything it is about. */
+/** The v2 route: one canonical body, one task, one answer that names everything it is about. */
 export function generationV2Routes(app: Routes, context: ServiceContext): void {
   const { state } = context;
 

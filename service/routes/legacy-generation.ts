@@ -16,7 +16,7 @@ const orderedImages = (route: LegacyRoute, body: Record<string, unknown>) => {
 
 const submitRoutes: LegacyRoute[] = ['submit', 'white-bg/submit', 'detail/submit', 'product-main-fast/submit'];
 
-/** The older road: videos, and images of all models but the 3.5 one, each kind with a body of its own. */
+/** The older route: videos, and images of all models but the 3.5 one, each kind with a body of its own. */
 export function legacyGenerationRoutes(app: Routes, context: ServiceContext): void {
   const { state } = context;
 

@@ -13,7 +13,7 @@ import type { GenerationTask } from '../records.ts';
 const otherModel = 'image_nanoBanana2_1';
 const pointsPerPicture = 150;
 
-/** Changes of pose. The tasks themselves run on the two roads. */
+/** Changes of pose. The tasks themselves run on the two generation routes. */
 export function poseRoutes(app: Routes, context: ServiceContext): void {
   const { state } = context;
   app.get('/client/pose/capabilities', (c) => {

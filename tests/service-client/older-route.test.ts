@@ -183,7 +183,7 @@ describe('the service refuses', () => {
     ['the page’s name of a market', { ...body, business_mode: 'crossBorder' }],
     ['a size that the model lacks', { ...body, size: '4K' }],
     ['a photo that was never uploaded', { ...body, urls: ['https://media.pelorin.example/up-1.png'] }],
-    ['a model of the newer road', { ...body, model: 'image_gpt_2_5' }],
+    ['a model of the v2 route', { ...body, model: 'image_gpt_2_5' }],
     ['a body of another route', { ...body, model: 'image_gpt' }],
   ])('%s', async (_, sent) => {
     const { status } = await ask(service, '/client/generation/submit', { token: client.accessToken, body: sent });

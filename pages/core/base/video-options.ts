@@ -6,7 +6,7 @@ interface VideoModel extends Option {
   disabled?: boolean;
 }
 
-/** The video models of the older road. */
+/** The video models of the older route. */
 const videoModels: readonly VideoModel[] = [
   { value: 'video_grok_imagine', label: 'GROK 视频', points: '1', disabled: true, note: '已下线' },
   { value: 'video_omni', label: 'OMNI', points: '服务端返回' },

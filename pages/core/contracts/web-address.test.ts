@@ -19,7 +19,7 @@ function accepts(check: () => unknown): boolean {
   }
 }
 
-// Columns: receipt result, uploaded picture, video material, public material, asset of the newer road, media address.
+// Columns: receipt result, uploaded picture, video material, public material, asset of the v2 route, media address.
 test.each([
   ['https://cdn.example.com/a.png', '111111'],
   ['http://cdn.example.com/a.png', '--111-'],

@@ -31,7 +31,7 @@ export function hasBlankOrControl(text: string): boolean {
   return /\s/.test(text) || hasControl(text);
 }
 
-/** The address of an uploaded material or a result of the newer road, unchanged; throws the customer's text. */
+/** The address of an uploaded material or a result of the v2 route, unchanged; throws the customer's text. */
 export function assetUrl(value: unknown): string {
   if (typeof value !== 'string' || value === '' || hasBlankOrControl(value)) {
     throw new Refusal('素材必须为已上传的有效 HTTP/HTTPS 地址');

@@ -1,7 +1,7 @@
 import type { ApiClient } from '../api/client/create-client.ts';
 import { Refusal } from '../base/refusal.ts';
 import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
-import { type GenerationV2Model, isOnNewerRoad } from '../contracts/generation-v2/models.ts';
+import { type GenerationV2Model, isGenerationV2Model } from '../contracts/generation-v2/models.ts';
 import { GENERATION_V2_QUERY_PATH_TEMPLATE } from '../contracts/generation-v2/paths.ts';
 import { motionTaskPath } from '../contracts/video/motion-transfer/model-list.ts';
 
@@ -19,11 +19,11 @@ interface ModelledTask {
   model?: unknown;
 }
 
-/** The model of the newer road that a task used; undefined for a task of the older one. */
+/** The model of the v2 route that a task used; undefined for a task of the older one. */
 export function taskModelFromRecord(task: ModelledTask): GenerationV2Model | undefined {
   const payload = task.regenerateRequest?.payload;
   const named = [task.selectedClientModel, payload?.model, payload?.model_id, task.model_id, task.model];
-  const [model, other] = new Set(named.filter(isOnNewerRoad));
+  const [model, other] = new Set(named.filter(isGenerationV2Model));
   if (other) throw new Refusal('任务模型记录不一致，请刷新历史记录后重试');
   return model;
 }

@@ -4,7 +4,7 @@ import { beginAccountScope } from '../../core/base/account-scope.ts';
 import { writeGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { type NewTicket, sendTaskTicket, sendTicket } from './send-ticket.ts';
 
-/** Answers about a task on the newer road only. */
+/** Answers about a task on the v2 route only. */
 function support() {
   const contents: string[] = [];
   const client = {

@@ -91,7 +91,7 @@ export function filmRequest({ model, draft, materials, clientRequestId, business
   };
 }
 
-/** The newer road takes a request only with the price that the service has named for it. */
+/** The v2 route takes a request only with the price that the service has named for it. */
 export async function withQuote(apiClient: ApiClient, body: Fields): Promise<Fields> {
   const { quote_fingerprint } = await apiClient.quoteGenerationV2(body);
   return { ...body, quote_fingerprint };

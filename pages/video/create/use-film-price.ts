@@ -19,7 +19,7 @@ export function useFilmPrice(
   const settings = model && settingsOf(model, draft);
   const request =
     settings && quoteRequest(model, settings, { prompt: draft.prompt.trim(), business_mode: businessMode });
-  // The older road knows no price for the models of the newer one, whose order brings a quote of its own.
+  // The older route knows no price for the models of the newer one, whose order brings a quote of its own.
   const quotedModel = model && model.family !== 'h3' ? model.id : '';
   const quote = useServerQuoteEstimate(apiClient, permissions, 'video', quotedModel, request ?? []);
   const points = (settings && decimalPointsProduct(model.pointsPerSecond ?? Number.NaN, settings.duration)) ?? '';

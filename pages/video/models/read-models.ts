@@ -28,7 +28,7 @@ export async function readVideoModels(
   return { models, isComplete: older.status === 'fulfilled' && h3.status === 'fulfilled' };
 }
 
-/** From the newer road's document. What that closes, or describes in an unknown way, is listed with the reason. */
+/** From the v2 route's document. What that closes, or describes in an unknown way, is listed with the reason. */
 async function readH3(client: ModelsClient): Promise<VideoModel[]> {
   let capability: Fields = { model: minimaxH3ModelId };
   let closedText = '';

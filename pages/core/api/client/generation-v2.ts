@@ -20,7 +20,7 @@ import { legacyTaskPath } from './legacy-names.ts';
 import { path, query } from './path.ts';
 import { type Body, limitedTo, type OnBody, type Send, whole } from './send.ts';
 
-/** Generation on the newer road: one canonical body for each request, and every reply is checked against it. */
+/** Generation on the v2 route: one canonical body for each request, and every reply is checked against it. */
 export const generationV2Methods = (send: Send) => {
   const queryGenerationV2Task = async (taskId: string, model?: string) =>
     assertGenerationV2Task(await send.get(generationV2QueryPath(taskId), whole), taskId, model);

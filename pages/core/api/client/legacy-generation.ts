@@ -17,7 +17,7 @@ import type { accountMethods } from './account.ts';
 import { path } from './path.ts';
 import { limitedTo, type OnBody, type Send, whole } from './send.ts';
 
-/** The older road: images, videos, and the search for a lost request. */
+/** The older route: images, videos, and the search for a lost request. */
 export const legacyGenerationMethods = (
   send: Send,
   { fetchAccountHistory }: Pick<ReturnType<typeof accountMethods>, 'fetchAccountHistory'>,
@@ -64,14 +64,14 @@ export const legacyGenerationMethods = (
           clientRequestId,
           modelId,
         );
-      const askNewerRoad = async () =>
+      const askV2Route = async () =>
         v2LookupAnswer(
           await send.get(path`/client/generation-v2/requests/${clientRequestId}`, whole),
           clientRequestId,
           modelId,
         );
       const searchHistory = async () => lookupResultOfScan(await findInHistory(clientRequestId, actorUserId), modelId);
-      if (modelId === minimaxH3ModelId) return askNewerRoad();
+      if (modelId === minimaxH3ModelId) return askV2Route();
       // The look-up knows no requests of the model that has routes of its own.
       if (isMotionTransferModelId(modelId)) return searchHistory();
       return tryRoutes([askService, searchHistory], (ask) => ask());

@@ -14,6 +14,6 @@ it.each([
   ['_Reserve_1', false],
   [12, false],
   ['a\n', false],
-])('%j is a task id of the older road: %s', (id, isOne) => {
+])('%j is a task id of the older route: %s', (id, isOne) => {
   expect(isLegacyTaskId(id)).toBe(isOne);
 });

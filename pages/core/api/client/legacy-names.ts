@@ -6,12 +6,12 @@ const workspaceNames = new Map([
   ['buyer_show', 'poster'],
 ]);
 
-/** The workspace as the older road writes it. */
+/** The workspace as the older route writes it. */
 export function workspaceWireName(workspace: string): string {
   return workspaceNames.get(workspace) ?? workspace;
 }
 
-/** Neither a path segment with a meaning of its own, nor a reservation, nor a task of the newer road. */
+/** Neither a path segment with a meaning of its own, nor a reservation, nor a task of the v2 route. */
 export function isLegacyTaskId(value: unknown): value is string {
   return typeof value === 'string' && /^(?!_reserve_|v2_)\w[\w.:-]{0,119}$/i.test(value);
 }

@@ -120,7 +120,7 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
         return { ...poseTaskViewFromReply(taskId, task), queryRoute: 'v2' };
       }
       const reply = await orNull(queryTask(taskId));
-      // The older road doesn't know every pose run; the pose route does.
+      // The older route doesn't know every pose run; the pose route does.
       if (reply === null) return (await send.get(path`/client/pose/tasks/${taskId}`)) as PoseTaskView;
       return poseTaskViewFromReply(taskId, reply);
     },

@@ -1,6 +1,6 @@
 import type { Fields } from '../../base/read-first.ts';
 
-/** One request of the older road, ready to be sent. */
+/** One request of the older route, ready to be sent. */
 export interface LegacySubmission {
   /** Below /client/generation/. */
   route: 'submit' | 'white-bg/submit' | 'detail/submit' | 'product-main-fast/submit';

@@ -140,7 +140,7 @@ describe('a lost film', () => {
     expect(result).toMatchObject({ queryPath: '/client/generation/video-runninghub-motion/tasks/t1' });
   });
 
-  it('of MiniMax H3 is looked up on the newer road', async () => {
+  it('of MiniMax H3 is looked up on the v2 route', async () => {
     const { retry_after_seconds: _, ...rest } = answer;
     const queryPath = '/client/generation-v2/tasks/v2_1';
     const known = { generation_route: 'v2', model_id: 'video_minimax_h3', task_id: 'v2_1', query_path: queryPath };

@@ -47,7 +47,7 @@ export function lookupAnswer(reply: unknown, clientRequestId: string, modelId: s
   return checkedResult(isAnswer, answer, clientRequestId, modelId);
 }
 
-/** The newer road answers the same, without a hint about the time. It names itself for what it has found. */
+/** The v2 route answers the same, without a hint about the time. It names itself for what it has found. */
 export function v2LookupAnswer(reply: unknown, clientRequestId: string, modelId: string): LegacyLookupResult {
   const answer = recordOrEmpty(reply);
   const isAnswer = answer.found === false || answer.generation_route === 'v2';

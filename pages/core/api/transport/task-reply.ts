@@ -73,7 +73,7 @@ function pickFields(record: Fields, names: readonly string[]): Fields {
 }
 
 /**
- * A task reply of the older road in one piece. The service writes status, ids and points at the top level, in `data` or in
+ * A task reply of the older route in one piece. The service writes status, ids and points at the top level, in `data` or in
  * both; a reply that contradicts itself is refused, so that no page acts on half of it.
  */
 export function normalizeTaskResponse(reply: unknown, mode: 'submit' | 'query' = 'submit'): unknown {

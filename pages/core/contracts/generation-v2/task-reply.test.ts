@@ -52,7 +52,7 @@ test.each([
   else expect(check).not.toThrow();
 });
 
-test('a task of this road is asked about at one address only', () => {
+test('a task of this route is asked about at one address only', () => {
   expect(generationV2QueryPath("v2_a/b?$&'图")).toBe("/client/generation-v2/tasks/v2_a%2Fb%3F%24%26'%E5%9B%BE");
   for (const id of ['v2_', 'V2_1', 'v2_a b', 'v2_a\u0001', 'v2_\ud800', '', 5]) {
     expect(() => generationV2QueryPath(id)).toThrow(badId);

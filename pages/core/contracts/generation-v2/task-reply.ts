@@ -2,7 +2,7 @@ import { type Fields, isRecord } from '../../base/read-first.ts';
 import { record } from '../record.ts';
 import { refuseUnless } from '../refuse-unless.ts';
 import { hasBlankOrControl } from '../web-address.ts';
-import { type GenerationV2Model, isOnNewerRoad } from './models.ts';
+import { type GenerationV2Model, isGenerationV2Model } from './models.ts';
 import { GENERATION_V2_QUERY_PATH_TEMPLATE } from './paths.ts';
 
 type GenerationV2TaskStatus = 'submitted' | 'running' | 'needs_review' | 'completed' | 'failed';
@@ -28,7 +28,7 @@ const states = new Map<unknown, { terminal: boolean; codes: readonly unknown[] }
   ['failed', { terminal: true, codes: [3] }],
 ]);
 
-/** The only address at which a task of this road may be asked about. */
+/** The only address at which a task of this route may be asked about. */
 export function generationV2QueryPath(taskId: unknown): string {
   // Half a character pair can't be written into an address.
   const valid = typeof taskId === 'string' && /^v2_\P{Surrogate}+$/u.test(taskId) && !hasBlankOrControl(taskId);
@@ -46,7 +46,7 @@ export function assertGenerationV2Task(
   const { data, ...task } = record(reply) ?? {};
   const identified =
     task.success === true &&
-    isOnNewerRoad(task.model_id) &&
+    isGenerationV2Model(task.model_id) &&
     (!expectedModel || task.model_id === expectedModel) &&
     (expectedRequestId === undefined || task.client_request_id === expectedRequestId) &&
     typeof task.task_id === 'string' &&

@@ -18,7 +18,7 @@ const sideStep = 16;
 export const gptImageMaxEdge = 3840;
 export const gptImageMaxPixels = 3840 * 2160;
 
-/** The size that the older road makes of a ratio and a tier text such as "2K" or "高清 4K". */
+/** The size that the older route makes of a ratio and a tier text such as "2K" or "高清 4K". */
 export function legacySizeForRatio(ratio: string, tierText = '4K'): string {
   const tier = compact(tierText).toUpperCase();
   const sizes = ratioSizes.get(compact(ratio)) ?? otherRatio;

@@ -30,7 +30,7 @@ function modelFamily(modelId: string): string {
   return modelId === 'image_gpt' ? 'gpt' : 'nano';
 }
 
-/** The models that the older road knows by more than one name; '' for any other. */
+/** The models that the older route knows by more than one name; '' for any other. */
 export function legacyImageModelId(value: unknown): string {
   const id = String(value ?? '').trim();
   if (['image_gpt', 'image_nanoBanana2', 'image_gpt_2_5'].includes(id)) return id;

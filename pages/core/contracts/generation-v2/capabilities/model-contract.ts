@@ -1,7 +1,7 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { gpt25RatioSizes, gpt25ResolutionAspectRatioSizes, resolutionTiers } from '../../image-models/pixel-sizes.ts';
 import { isPresent, record } from '../../record.ts';
-import { type GenerationV2Model, isOnNewerRoad } from '../models.ts';
+import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
 import {
   capabilityError,
   hasExactKeys,
@@ -22,7 +22,7 @@ export type ModelCapability = Fields & {
 
 /** Accepts a model's entry only when the service offers exactly what this program knows how to ask for. */
 export function assertModelCapability(entry: unknown): ModelCapability {
-  if (!isRecord(entry) || !isOnNewerRoad(entry.model) || !isNamedAndReasoned(entry)) capabilityError();
+  if (!isRecord(entry) || !isGenerationV2Model(entry.model) || !isNamedAndReasoned(entry)) capabilityError();
   const isImage = entry.model === 'image_gpt_2_5';
   const highResolution = isImage && isPresent(entry, 'resolution_aspect_ratio_sizes');
   const contract = isImage ? imageModelContract(highResolution) : videoModelContract;

@@ -1,6 +1,6 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { Refusal } from '../../../base/refusal.ts';
-import { type GenerationV2Model, isOnNewerRoad } from '../models.ts';
+import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
 import { GENERATION_V2_CONTRACT_VERSION } from '../paths.ts';
 import { imageWorkflowSchema } from '../schemas/workflow-schema.ts';
 import { capabilityError, schemaMatches } from './compare.ts';
@@ -73,7 +73,7 @@ function openEnvelope(reply: unknown): { envelope: Fields; models: readonly unkn
 }
 
 function isNamedEntry(entry: unknown): entry is { model: GenerationV2Model } {
-  if (!isRecord(entry) || !isOnNewerRoad(entry.model) || entry.model_id !== entry.model) return false;
+  if (!isRecord(entry) || !isGenerationV2Model(entry.model) || entry.model_id !== entry.model) return false;
   if (!Array.isArray(entry.workflows)) return false;
   const ids = entry.workflows.map((workflow: unknown) => (isRecord(workflow) ? workflow.id : undefined));
   return allDifferent(ids) && ids.every((id) => typeof id === 'string' && id !== '' && id === id.trim());

@@ -1,7 +1,7 @@
 import { type Fields, isRecord } from '../../../base/read-first.ts';
 import { allowedKeys, isPresent } from '../../record.ts';
 import { refuseUnless } from '../../refuse-unless.ts';
-import { type GenerationV2Model, isOnNewerRoad } from '../models.ts';
+import { type GenerationV2Model, isGenerationV2Model } from '../models.ts';
 import { imageWorkflowKeys, integer, isChoice, isQuoteFingerprint } from './fields.ts';
 import { imageBody } from './image-body.ts';
 import { videoBody } from './video-body.ts';
@@ -54,7 +54,7 @@ const tasksWithoutPrompt: readonly unknown[] = ['sku_image', 'ecommerce_set'];
  * Building again from a built body gives the same text: the records of paid requests are compared by it.
  */
 export function buildGenerationV2Body(payload: unknown, mode: 'quote' | 'submit' = 'submit'): GenerationV2Body {
-  refuseUnless(isRecord(payload) && isOnNewerRoad(payload.model), '请选择支持专用接口的图片或视频模型');
+  refuseUnless(isRecord(payload) && isGenerationV2Model(payload.model), '请选择支持专用接口的图片或视频模型');
   const isImage = payload.model === 'image_gpt_2_5';
   const submits = mode === 'submit';
   allowedKeys(payload, isImage ? imageKeys : videoKeys);

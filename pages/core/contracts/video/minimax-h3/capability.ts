@@ -25,12 +25,12 @@ export function isMinimaxH3Capability(value: unknown): value is Fields {
   return firstDefined(value, ['model', 'model_id', 'modelId', 'id']) === minimaxH3ModelId;
 }
 
-/** The mark that the video page sets on an entry that it took from the newer road's document. */
+/** The mark that the video page sets on an entry that it took from the v2 route's document. */
 export function isOnV2Route(capability: unknown): boolean {
   return record(capability)?.generationRoute === 'v2';
 }
 
-/** The newer road leaves `enabled` out; the older one has to state it. */
+/** The v2 route leaves `enabled` out; the older one has to state it. */
 export function isH3Enabled(capability: Fields): boolean {
   return isOnV2Route(capability) ? capability.enabled !== false : capability.enabled === true;
 }
@@ -73,7 +73,7 @@ export function parseMiniMaxH3Capability(capability: unknown): H3CapabilityView 
   };
 }
 
-/** Only the newer road takes videos and audio clips, and only when flag and field description agree. */
+/** Only the v2 route takes videos and audio clips, and only when flag and field description agree. */
 function mediaInputs(capability: Fields): { video: boolean; audio: boolean; consistent: boolean } {
   if (!isOnV2Route(capability)) return { video: false, audio: false, consistent: true };
   const flags = [

@@ -15,13 +15,13 @@ interface DocumentEntry {
   limits: Fields;
 }
 
-/** The entry of the newer road's document, as the video page marks it. */
+/** The entry of the v2 route's document, as the video page marks it. */
 const newer = {
   ...(capabilities.models.find(({ model }) => model === 'video_minimax_h3') as unknown as DocumentEntry),
   generationRoute: 'v2',
 };
 
-/** The older road lists its fields, and has one for each frame. */
+/** The older route lists its fields, and has one for each frame. */
 const older = {
   model_id: 'video_minimax_h3',
   taskCategory: 'Video-Generation',
@@ -45,7 +45,7 @@ const older = {
 };
 
 describe('the capability', () => {
-  test('of the newer road takes materials of every kind', () => {
+  test('of the v2 route takes materials of every kind', () => {
     expect(parseMiniMaxH3Capability(newer)).toEqual({
       modelId: 'video_minimax_h3',
       displayName: 'MiniMax H3',
@@ -60,7 +60,7 @@ describe('the capability', () => {
     });
   });
 
-  test('of the older road takes pictures only', () => {
+  test('of the older route takes pictures only', () => {
     expect(parseMiniMaxH3Capability(older)).toMatchObject({
       disabledReason: null,
       pointsPerSecond: 1.1,
@@ -243,19 +243,19 @@ describe('the request', () => {
 
   test.each<[string, H3RequestInput, H3Material[], string]>([
     [
-      'a plain one on the newer road',
+      'a plain one on the v2 route',
       v2Request,
       [],
       `{"model":"video_minimax_h3","workspace":"video","business_mode":"cross","output_count":1,"client_request_id":"request-1",${common}}`,
     ],
     [
-      'materials on the newer road',
+      'materials on the v2 route',
       v2Request,
       [uploaded('reference_video', { url: 'https://cdn.example.com/a.mp4' }), uploaded('reference_image')],
       `{"model":"video_minimax_h3","workspace":"video","business_mode":"cross","output_count":1,"client_request_id":"request-1",${common},"image_refs":[{"role":"reference_image","asset_id":"asset-1"}],"video_refs":[{"role":"reference_video","url":"https://cdn.example.com/a.mp4"}],"audio_refs":[]}`,
     ],
     [
-      'pictures on the older road',
+      'pictures on the older route',
       olderRequest,
       [uploaded('reference_image', { image_id: 'i1' }), uploaded('reference_image')],
       `{"model_id":"video_minimax_h3","workspace":"video","business_mode":"crossBorder","output_count":1,"client_request_id":"request-1",${common},"images":[{"image_id":"i1"},{"asset_id":"asset-1"}]}`,
@@ -264,13 +264,13 @@ describe('the request', () => {
     expect(JSON.stringify(buildMiniMaxH3Request({ ...input, draft: { ...draft, materials } }))).toBe(body);
   });
 
-  test('is taken by the newer road as it is', () => {
+  test('is taken by the v2 route as it is', () => {
     const materials = [uploaded('reference_video'), uploaded('reference_image')];
     const body = buildMiniMaxH3Request({ ...v2Request, draft: { ...draft, materials } });
     expect(buildGenerationV2Body({ ...body }, 'quote')).toEqual(body);
   });
 
-  test('with frames on the older road', () => {
+  test('with frames on the older route', () => {
     const materials = [uploaded('last_frame', { asset_id: 'z' }), uploaded('first_frame', { asset_id: 'a' })];
     const body = buildMiniMaxH3Request({ ...olderRequest, draft: { ...draft, materialMode: 'frames', materials } });
     expect(JSON.stringify(body)).toContain(

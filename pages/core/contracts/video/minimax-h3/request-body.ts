@@ -7,7 +7,7 @@ import { h3ImageRoles } from './material-contract.ts';
 import { type H3Material, type H3MaterialRole, type MaterialIdentity, referenceIdentity } from './materials.ts';
 
 export interface H3RequestInput {
-  /** Absent on the older road. */
+  /** Absent on the older route. */
   generationRoute?: 'v2';
   capability: unknown;
   businessMode: BusinessMode;
@@ -18,7 +18,7 @@ export interface H3RequestInput {
 type RoleReference = { role: H3MaterialRole } & MaterialIdentity;
 
 export interface H3RequestBody {
-  /** On the newer road; the older one names it `model_id`. */
+  /** On the v2 route; the older one names it `model_id`. */
   model?: typeof minimaxH3ModelId;
   model_id?: typeof minimaxH3ModelId;
   workspace: 'video';
