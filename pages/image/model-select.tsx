@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../core/contracts/generation-v2/models.ts';
 import {
   imageModelOptions,
   ombrix21ImageModelOption,
@@ -13,13 +14,13 @@ const models = [ombrix20, ombrix21ImageModelOption, ombrix25ImageModelOption, ..
 
 type ModelSelectProps = {
   model: string;
-  /** Of the 3.5 model. */
+  /** On the newer road. */
   capability: TierCapability;
   onChange: (model: string) => void;
 };
 
 export function ModelSelect({ model, capability, onChange }: ModelSelectProps) {
-  const isClosed = (value: string) => value === 'image_gpt_2_5' && !capability.available;
+  const isClosed = (value: string) => isOnNewerRoad(value) && !capability.available;
   return (
     <Select
       label="图片模型"
@@ -29,7 +30,7 @@ export function ModelSelect({ model, capability, onChange }: ModelSelectProps) {
         label: isClosed(value) ? `${label}（暂不可用）` : label,
         disabled: isClosed(value),
       }))}
-      hint={model === 'image_gpt_2_5' && capability.message}
+      hint={isOnNewerRoad(model) && capability.message}
       onChange={onChange}
     />
   );

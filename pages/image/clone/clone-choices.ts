@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
 import {
   capabilityRatioOptions,
@@ -12,7 +13,7 @@ export type CloneMode = 'single' | 'multi';
 export interface CloneChoices {
   model: string;
   ratio: string;
-  /** Of the 3.5 model. */
+  /** On the newer road. */
   tier: string;
   mode: CloneMode;
   keepPose: boolean;
@@ -31,13 +32,11 @@ export const firstChoices: CloneChoices = {
 const olderRatios = ['1:1', '3:4', '9:16'];
 const olderTier = '2K';
 
-export const isNewerModel = ({ model }: Pick<CloneChoices, 'model'>): boolean => model === 'image_gpt_2_5';
-
-export const shownTier = (choices: CloneChoices): string => (isNewerModel(choices) ? choices.tier : olderTier);
+export const shownTier = (choices: CloneChoices): string => (isOnNewerRoad(choices.model) ? choices.tier : olderTier);
 
 /** A ratio that the other model doesn't know must not stay behind. */
 export function withModel(choices: CloneChoices, model: string): CloneChoices {
-  const isKept = isNewerModel({ model }) || olderRatios.includes(choices.ratio);
+  const isKept = isOnNewerRoad(model) || olderRatios.includes(choices.ratio);
   return { ...choices, model, ratio: isKept ? choices.ratio : '1:1' };
 }
 
@@ -48,11 +47,11 @@ export const modelOptions = ({ available, message }: TierCapability): Choices<st
 
 export function ratioOptions(choices: CloneChoices, capability: TierCapability): Choices<string> {
   const { tier, ratio } = choices;
-  return isNewerModel(choices) ? capabilityRatioOptions(capability, tier, ratio) : olderRatios;
+  return isOnNewerRoad(choices.model) ? capabilityRatioOptions(capability, tier, ratio) : olderRatios;
 }
 
 export const tierOptions = (choices: CloneChoices, capability: TierCapability): Choices<string> =>
-  isNewerModel(choices) ? capabilityTierOptions(capability) : [olderTier];
+  isOnNewerRoad(choices.model) ? capabilityTierOptions(capability) : [olderTier];
 
 const isProduct = ({ role }: ComposerImage) => role === 'product';
 

@@ -67,7 +67,7 @@ export function olderCloneRequest(request: CloneRequest, { index, count }: Clone
   };
 }
 
-/** For the 3.5 model. */
+/** For the newer road. */
 export function newerCloneRequest(request: CloneRequest, tier: string): GenerationV2Body {
   const { clientRequestId, businessMode, product, reference, ratio, requirements } = request;
   return buildGenerationV2Body(

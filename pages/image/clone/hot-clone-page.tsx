@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
 import { thingKey } from '../../core/tasks/store/own-things.ts';
 import type { ComposerImage } from '../../forms/composer/composer-image.ts';
@@ -13,7 +14,6 @@ import { useImageOrders } from '../use-image-orders.ts';
 import {
   type CloneChoices,
   firstChoices,
-  isNewerModel,
   materialsOf,
   modelOptions,
   ratioOptions,
@@ -47,7 +47,7 @@ export function HotClonePage(props: HotClonePageProps) {
   const { product, references } = materialsOf(images);
   const used = usedReferences(references, choices);
   const count = Math.max(used.length, 1);
-  const isNewer = isNewerModel(choices);
+  const isNewer = isOnNewerRoad(model);
   const error = isNewer ? choiceError(model, ratio, tier) : '';
   const pictures = [fileSignature(product), references.map(fileSignature)];
   const values = [page, businessMode, ...pictures, mode, ratio, tier, keepPose, keepMood, prompt.trim()];

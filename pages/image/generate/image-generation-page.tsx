@@ -1,5 +1,6 @@
 import { type ComponentProps, useState } from 'react';
 import { publicText } from '../../core/api/error-texts/customer-message.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { mostOrderedPictures } from '../../core/tasks/saving/reply-images.ts';
 import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
@@ -111,7 +112,7 @@ export function ImageGenerationPage({ title, businessMode, apiClient, session }:
           submitDisabled={error !== '' || (!isOpen(choice, capability) && left.length === 0)}
           error={error}
           extraParameterSlot={
-            choice.family === 'gpt25' && <TierNotes tier={choice.tier} capability={capability} left={left} />
+            isOnNewerRoad(model) && <TierNotes tier={choice.tier} capability={capability} left={left} />
           }
           toolbarActionSlot={
             <>
@@ -168,7 +169,7 @@ function SaveButton({ view, onSave }: { view: PageWorkView; onSave: () => void }
 
 type TierNotesProps = Pick<PageWorkView, 'capability'> & { tier: string; left: readonly PendingImageRequest[] };
 
-/** Why the 3.5 model can't be used at a tier, and what of the form the service hasn't taken yet. */
+/** On the newer road: why the tier is closed, and what of the form the service hasn't taken yet. */
 function TierNotes({ tier, capability, left }: TierNotesProps) {
   const reason = tierOption(capability, tier)?.disabledReason;
   const sizes = left.map(({ regenerateRequest: { payload } }) =>

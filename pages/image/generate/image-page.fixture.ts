@@ -106,7 +106,7 @@ export function imagePage() {
   return {
     storage,
     answers,
-    /** Bodies of the older route, and ids of the newer one, in the order in which they left. */
+    /** Bodies of the older road, and ids of the newer one, in the order in which they left. */
     sent,
     sentIds: newer.sent,
     saved,
@@ -130,7 +130,7 @@ export function imagePage() {
     /** What a card or another page does to a task. */
     patch: tasks.patchGenerationTask,
     remove: (id: string) => tasks.writeGenerationTasks(tasks.loadGenerationTasks().filter((task) => task.id !== id)),
-    /** The requests of the newer route, as a later start of the program will find them. */
+    /** The requests of the newer road, as a later start of the program will find them. */
     ledger: () => createImageRecoveryLedger(storage).readImageRecoveryLedger('domestic'),
     /** As the wall shows them, oldest number first. */
     tasks: () => tasks.loadGenerationTasks().toSorted((one, other) => one.id.localeCompare(other.id)),

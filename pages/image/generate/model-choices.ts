@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { gpt25FixedPoints } from '../../core/contracts/generation-v2/quote.ts';
 import {
   type ImageModelId,
@@ -54,6 +55,8 @@ export function composerFamilyForModel(model: string, current: ImageFamily): Ima
 
 export const composerFamilyLabel = (family: ImageFamily): string => imageModelDisplayName(modelsByFamily[family]);
 
+const isNewer = (family: ImageFamily): boolean => isOnNewerRoad(modelsByFamily[family]);
+
 /** These take a prompt always, and the service alone knows their price. */
 export const isBrandFamily = (family: ImageFamily): boolean => family.startsWith('ombrix');
 
@@ -80,22 +83,22 @@ export function modelOptions({ available, message }: TierCapability): Choice<str
   return families.map((family) => ({
     value: modelsByFamily[family],
     label: composerFamilyLabel(family),
-    ...(family === 'gpt25' && !available && { disabled: true, title: message }),
+    ...(isNewer(family) && !available && { disabled: true, title: message }),
   }));
 }
 
 export function tierOptions({ family }: ModelChoice, capability: TierCapability): readonly Choice<string>[] {
-  return family === 'gpt25' ? capabilityTierOptions(capability) : imageModelResolutionOptions(modelsByFamily[family]);
+  return isNewer(family) ? capabilityTierOptions(capability) : imageModelResolutionOptions(modelsByFamily[family]);
 }
 
 export function ratioOptions({ family, tier, ratio }: ModelChoice, capability: TierCapability): Choice<string>[] {
-  return family === 'gpt25'
+  return isNewer(family)
     ? capabilityRatioOptions(capability, tier, ratio)
     : imageModelRatioOptions(modelsByFamily[family]);
 }
 
 export const isOpen = ({ family, tier }: ModelChoice, capability: TierCapability): boolean =>
-  family !== 'gpt25' || isTierOpen(capability, tier);
+  !isNewer(family) || isTierOpen(capability, tier);
 
 /** The 3.0 model knows one tier, whatever was chosen before. */
 export const sentTier = ({ family, tier }: ModelChoice): string => (family === 'gpt' ? '1K' : tier);

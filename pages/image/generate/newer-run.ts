@@ -19,8 +19,8 @@ const sentText = '这份图片任务正在处理，结果会自动更新';
 const priceChangedText = '服务端价格已更新，本项未提交';
 
 /**
- * One request for each image of the 3.5 model. The page brings the requests and its words; the shared workflow does the
- * rest, from the press to the saved file.
+ * One request for each image on the newer road. The page brings the requests and its words; the shared workflow does
+ * the rest, from the press to the saved file.
  */
 export function createNewerRun(work: PageWorkBase) {
   const { account, apiClient, businessMode } = work;

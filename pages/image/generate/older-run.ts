@@ -20,7 +20,7 @@ import { filesOf, requestInput, type Submission, sendingText, startText, submiss
 const failureText = '图片生成任务提交失败，请稍后重试';
 const unwrittenText = '本地任务记录无法完整保存，本次未提交；请检查本地存储空间后重试';
 
-/** A submission of the older route: one request for all images, except for several images of the 3.0 model. */
+/** A submission of the older road: one request for all images, except for several images of the 3.0 model. */
 export function createOlderRun(work: PageWorkBase, { saveReply: finish }: ResultCards) {
   const { account, apiClient, businessMode, tasks } = work;
 

@@ -36,16 +36,16 @@ export interface PageWorkView {
   message: string;
   /** The message tells of a failure. */
   hasFailed: boolean;
-  /** A request of the older route is being sent. */
+  /** A request of the older road is being sent. */
   busy: boolean;
-  /** The requests of the 3.5 model. */
+  /** The requests on the newer road. */
   workflow: ImageWorkflowView;
-  /** What the service offers of that model, as it was known last. */
+  /** What the service offers there, as it was known last. */
   capability: TierCapability;
   savingIds: readonly string[];
 }
 
-/** What all roads of a request share: whose work it is, its tasks, and what the page sees of it. */
+/** What both roads share: whose work it is, its tasks, and what the page sees of it. */
 export function createPageWorkBase({ account, apiClient, businessMode, parts, page }: PageWorkSetup) {
   const { tasks } = parts;
   const view = createStore<PageWorkView>(() => ({

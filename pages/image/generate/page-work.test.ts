@@ -501,7 +501,7 @@ test('images that were saved without the page, as after a restart, get a card ea
   const resultImages = ['D:\\out\\1.png', 'D:\\out\\2.png'];
   const id = page.tasks()[0]?.id ?? '';
   const saved = { taskId: 't', status: '已完成', chargedPoints: '1', resultImages } as const;
-  // The history reads back what it has written of a set of the newer route.
+  // The history reads back what it has written of a set of the newer road.
   page.patch(id, { ...saved, generationRoute: 'v2' });
   expect(page.tasks().map(fields('id'))).toEqual([[id]]);
 

@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
 import { createNewerRun } from './newer-run.ts';
@@ -7,8 +8,8 @@ import { createResultCards } from './result-cards.ts';
 import { choiceOf, filesOf, type Submission } from './task-records.ts';
 
 /**
- * The paid work of the image page. It goes on while the page is hidden. A submission takes one of three roads: one request
- * for all images, one for each image at once, or (3.5 model) one for each image through the shared workflow.
+ * The paid work of the image page. It goes on while the page is hidden. A submission takes the newer road, with one
+ * request for each image, or the older one, with one for all of them or for each.
  */
 export function createPageWork(setup: PageWorkSetup) {
   const work = createPageWorkBase(setup);
@@ -54,7 +55,7 @@ export function createPageWork(setup: PageWorkSetup) {
       work.notice.press();
       const refusal = refusalOf(submission);
       if (refusal) work.show(refusal, true);
-      else if (choiceOf(submission.form).family === 'gpt25') await newerRun.startOmbrix35Run(submission);
+      else if (isOnNewerRoad(submission.form.model)) await newerRun.startOmbrix35Run(submission);
       else await olderRun.start(submission);
     },
 

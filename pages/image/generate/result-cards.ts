@@ -27,7 +27,7 @@ export function createResultCards(work: PageWorkBase) {
   const { tasks, view } = work;
   const savingIds = () => view.getState().savingIds;
 
-  /** The last reply of a request of the older route. */
+  /** The last reply of a request of the older road. */
   async function saveReply(task: StoredGenerationTask, reply: unknown): Promise<void> {
     const images = imagesOfTask(task, reply);
     if (images.length === 0) throw new TaskQueryRecoveryError(task.taskId ?? '', '结果同步中');
@@ -110,7 +110,7 @@ export function createResultCards(work: PageWorkBase) {
     if (!work.isWanted()) return;
     for (const task of pageTasks(pageId, work.businessMode, tasks.loadGenerationTasks())) {
       const { id, resultIndex, resultImages: images = [] } = task;
-      // The history reads back what it has written of a set of the newer route.
+      // The history reads back what it has written of a set of the newer road.
       const isFound = isAt(task, 'saved', 'partly') && resultIndex === undefined && task.generationRoute !== 'v2';
       if (!isFound || images.length === 0 || savingIds().includes(id)) continue;
       const counted = withMissing(task, images.length);

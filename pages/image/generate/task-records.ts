@@ -125,7 +125,7 @@ export function submissionRecord(work: PageWorkBase, { form, images }: Submissio
   });
 }
 
-/** One paid request for each image of the 3.5 model, as it will be sent. */
+/** One paid request for each image on the newer road, as it will be sent. */
 export function pendingRequests(
   work: PageWorkBase,
   submission: Submission,

@@ -15,7 +15,7 @@ import { storedPackageTasks, withDropped } from './stored-package.ts';
 
 type PackageHistoryProps = PackageParts & Pick<WorkspacePageProps, 'apiClient' | 'businessMode'>;
 
-/** The requests of earlier packages. The reports of the 3.5 model are made from them. */
+/** The requests of earlier packages. The reports of the newer road are made from them. */
 export function PackageHistory({ work, form, apiClient, businessMode }: PackageHistoryProps) {
   const tasks = useStoredTasks(pageId, businessMode);
   const busy = useStore(work.view, isBusy);

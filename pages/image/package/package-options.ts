@@ -10,7 +10,7 @@ export type DetailPromptMode = 'auto' | 'manual';
 export interface PackageOptions {
   model: PackageModel;
   enabled: Record<PackageStep, boolean>;
-  /** Tiers of the 3.5 model. */
+  /** Tiers on the newer road. */
   resolutions: Record<PackageStep, string>;
   ratios: Record<PackageStep, string>;
   /** Models of the older road; the detail pages have no choice there. */
@@ -64,7 +64,7 @@ export const olderRatios: Readonly<Record<PackageStep, readonly string[]>> = {
   sku_images: skuRatioOptions,
 };
 
-/** The 3.5 model keeps every choice; the older ones go back from ratios that they don't have. */
+/** The newer road keeps every choice; the older models go back from ratios that they don't have. */
 export function withPackageModel(options: PackageOptions, model: PackageModel): PackageOptions {
   if (model !== 'legacy') return { ...options, model };
   const ratios = byStep((step) => {

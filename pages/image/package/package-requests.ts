@@ -40,7 +40,7 @@ export interface PackageBatch {
   references: readonly string[];
 }
 
-/** The paid requests of a package of the 3.5 model: product by product, step by step, pack size by pack size. */
+/** The paid requests of a package on the newer road: product by product, step by step, pack size by pack size. */
 export function buildPackageV2Records(batch: PackageBatch): PendingImageRequest[] {
   const { steps, products, skuSizes } = batch;
   const isDistinct = (values: readonly unknown[]) => new Set(values).size === values.length;

@@ -11,7 +11,7 @@ interface StepNames {
   /** In the report: of the step, and of its number of files. */
   report: string;
   count: string;
-  /** The ledger of its requests of the 3.5 model, and what the service calls this work. */
+  /** The ledger of its requests on the newer road, and what the service calls this work. */
   workspace: string;
   capability: string;
 }

@@ -45,7 +45,7 @@ type PackageField = keyof PackageFormState | 'outputRoot';
 export interface PackageWorkView {
   /** A package of the older models is being made. */
   isRunning: boolean;
-  /** A package of the 3.5 model is being prepared and sent. */
+  /** A package on the newer road is being prepared and sent. */
   isPreparing: boolean;
   /** The products of the older models' last package. */
   rows: readonly PackageRow[];
@@ -56,7 +56,7 @@ export interface PackageWorkView {
   hasFailed: boolean;
   /** Below it lies the last package. */
   lastRoot: string;
-  /** The requests of the 3.5 model. */
+  /** The requests on the newer road. */
   workflows: Readonly<Record<PackageStep, ImageWorkflowView>>;
 }
 

@@ -105,7 +105,7 @@ export function packagePage() {
     storage,
     api,
     answers,
-    /** Bodies of the older route, and ids of the newer one, in the order in which they left. */
+    /** Bodies of the older road, and ids of the newer one, in the order in which they left. */
     sent,
     sentIds: newer.sent,
     saved,

@@ -3,7 +3,7 @@ import { byStep as forEachStep, type PackageStep, packageStepOrder, packageSteps
 import { type PackageWorkBase, pageId } from './package-work-base.ts';
 import { preparePackageResult } from './prepare-package-result.ts';
 
-/** The requests of the 3.5 model: each step has a workflow and a ledger of its own. */
+/** The requests on the newer road: each step has a workflow and a ledger of its own. */
 export function createPackageWorkflows(work: PackageWorkBase) {
   const { account, apiClient, businessMode, view } = work;
   const draftRevisionRef = { current: 0 };

@@ -7,7 +7,7 @@ import type { PackageParts } from './package-parts.ts';
 import { packageStepOrder, packageSteps } from './package-steps.ts';
 import { isBusy } from './package-work.ts';
 
-/** The requests of the 3.5 model that are under way, and those that never left, step by step. These can be given up. */
+/** Requests on the newer road that are under way, and those that never left, step by step. These can be given up. */
 export function PendingPackages({ outputRoot, ...page }: PackageParts & { outputRoot: string }) {
   const { work } = page;
   const workflows = useStore(work.view, (view) => view.workflows);

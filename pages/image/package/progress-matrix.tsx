@@ -2,6 +2,7 @@ import { type CSSProperties, memo, type ReactNode, useDeferredValue, useMemo } f
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import { droppedGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { inOrderOfCreation, useStoredTasks } from '../../tasks/cards/use-stored-tasks.ts';
@@ -23,7 +24,7 @@ const photosOf = ({ products }: PackageFormState) => products.map(({ id }) => id
 export function ProgressMatrix({ work, form, businessMode }: PackageParts & { businessMode: BusinessMode }) {
   const products = useStore(form.state, (state) => state.products);
   const enabled = useStore(form.state, (state) => state.options.enabled);
-  const isNewer = useStore(form.state, (state) => state.options.model !== 'legacy');
+  const isNewer = useStore(form.state, (state) => isOnNewerRoad(state.options.model));
   const liveRows = useStore(work.view, (view) => view.rows);
   const workflows = useStore(work.view, (view) => view.workflows);
   const listed = useStoredTasks(pageId, businessMode, all);

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { imageModelRatioOptions } from '../../core/contracts/image-models/catalogue.ts';
 import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { capabilityTierOptions, tierOption, withChosenOption } from '../../forms/fields/tier-and-ratio.ts';
@@ -50,14 +51,12 @@ export function StepFrame({ step, title, note, name, options, form, fields, resu
 
 type StepFieldProps = StepProps & { step: PackageStep };
 
-const isNewer = ({ model }: PackageOptions) => model === 'image_gpt_2_5';
-
 type ModelChoice = { value: string; label: string };
 
-/** The 3.5 model makes all steps alike: there the choice only says so. */
+/** On the newer road one model makes all steps: there the choice only says so. */
 export function StepModel(props: StepFieldProps & { name: string; models: readonly ModelChoice[]; newer?: string }) {
   const { step, name, models, newer = 'Ombrix3.5', options, form } = props;
-  const choice = isNewer(options)
+  const choice = isOnNewerRoad(options.model)
     ? { value: 'image_gpt_2_5', options: [{ value: 'image_gpt_2_5', label: newer }], disabled: true }
     : { value: options.models[step], options: models };
   return (
@@ -70,11 +69,11 @@ export function StepModel(props: StepFieldProps & { name: string; models: readon
   );
 }
 
-/** The older models have few ratios, the 3.5 model those of its tier. */
+/** The older models have few ratios, those on the newer road the ratios of their tier. */
 export function StepRatio({ step, options, workflows, form }: StepFieldProps) {
   const ratio = options.ratios[step];
   const change = (value: string) => form.set({ ratios: { ...options.ratios, [step]: value } });
-  if (!isNewer(options)) {
+  if (!isOnNewerRoad(options.model)) {
     return <Segmented label="输出比例" value={ratio} options={olderRatios[step]} onChange={change} />;
   }
   const tier = options.resolutions[step];
@@ -84,9 +83,9 @@ export function StepRatio({ step, options, workflows, form }: StepFieldProps) {
   return <Select label="输出比例" value={ratio} options={choices} onChange={change} />;
 }
 
-/** The tier of the 3.5 model. The older ones have none to choose. */
+/** The tier on the newer road. The older models have none to choose. */
 export function StepTier({ step, options, workflows, form }: StepFieldProps) {
-  if (!isNewer(options)) return null;
+  if (!isOnNewerRoad(options.model)) return null;
   const { capability } = workflows[step];
   const tier = options.resolutions[step];
   const ratio = options.ratios[step];
@@ -103,7 +102,9 @@ export function StepTier({ step, options, workflows, form }: StepFieldProps) {
   );
 }
 
-/** What the mother image of the 3.5 model means for the sizes. */
+/** What the mother image of the newer road means for the sizes. */
 export function motherNote(options: PackageOptions, step: PackageStep, grid: string): string {
-  return isNewer(options) ? ` 由 1 张 ${options.resolutions[step]} 母图按${grid}裁切，单张尺寸以实际像素为准。` : '';
+  return isOnNewerRoad(options.model)
+    ? ` 由 1 张 ${options.resolutions[step]} 母图按${grid}裁切，单张尺寸以实际像素为准。`
+    : '';
 }

@@ -9,7 +9,7 @@ import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './p
 import type { PackageRow } from './package-work-base.ts';
 import { pageId } from './package-work-base.ts';
 
-/** The requests of the 3.5 model that belong to packages of this market. */
+/** The requests on the newer road that belong to packages of this market. */
 export function storedPackageTasks(tasks: readonly StoredGenerationTask[], businessMode: BusinessMode) {
   return tasks.filter(
     (task) => task.page === pageId && task.businessMode === businessMode && task.generationRoute === 'v2',

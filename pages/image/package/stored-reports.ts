@@ -20,8 +20,8 @@ import {
 } from './stored-package.ts';
 
 /**
- * Writes the reports of all packages of the 3.5 model by what has become of their requests. `products`: those on the page,
- * whose requests the list may have dropped.
+ * Writes the reports of all packages on the newer road by what has become of their requests. `products`: those on the
+ * page, whose requests the list may have dropped.
  */
 export async function writePackageReportsFromResults(
   work: PackageWorkBase,

@@ -31,9 +31,9 @@ type Checks = { assertCurrent: () => void };
 const notAllQuoted = '整包费用核算未全部通过，尚未提交生成';
 
 /**
- * Packages of the 3.5 model. Every request is written down and proven before the first one leaves: a package is sent whole
- * or not at all. From then on the workflows of its steps go on with it. What stays behind all the same, such as for a new
- * price, is sent by the next press.
+ * Packages on the newer road. Every request is written down and proven before the first one leaves: a package is sent
+ * whole or not at all. From then on the workflows of its steps go on with it. What stays behind all the same, such as
+ * for a new price, is sent by the next press.
  */
 export function createPackageSubmission(work: PackageWorkBase, workflows: PackageWorkflows) {
   const { account, apiClient, businessMode, host, ledger, tasks, view } = work;

@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { FixedSetting } from '../../forms/fields/fixed-setting.tsx';
 import {
   capabilityRatioOptions,
@@ -76,7 +77,7 @@ export function SkuFields(props: SkuFieldsProps) {
 /** What one model allows is nothing to another, so ratio and tier start anew with each. */
 function ModelFields({ form, capability, onChange }: SkuFieldsProps) {
   const { model, resolution, aspectRatio } = form;
-  const isNewer = model === 'image_gpt_2_5';
+  const isNewer = isOnNewerRoad(model);
   const ratios = model === 'image_ombrix2_5' ? skuRatioOptions.filter((ratio) => ratio !== '4:5') : skuRatioOptions;
   const ratio = { label: '图片比例', value: aspectRatio, onChange: (next: string) => onChange({ aspectRatio: next }) };
   const tiers = isNewer ? capabilityTierOptions(capability) : ['1K', '2K', '4K'];

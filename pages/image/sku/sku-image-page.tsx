@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
 import { thingKey } from '../../core/tasks/store/own-things.ts';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
@@ -37,7 +38,7 @@ export function SkuImagePage(props: SkuImagePageProps) {
   const { title, businessMode, apiClient, session } = props;
   const [form, setForm] = useState(emptyForm);
   const { model, resolution } = form;
-  const isNewer = model === 'image_gpt_2_5';
+  const isNewer = isOnNewerRoad(model);
   const draftKey = keyOf(form, businessMode);
   const newer = isNewer && { draftKey, tier: resolution };
   const orders = useImageOrders(props, skuPictures, { form }, { things: thingsOf(form, businessMode), newer });

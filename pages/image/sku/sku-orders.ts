@@ -1,5 +1,6 @@
 import { currentAccountScope, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import { Refusal } from '../../core/base/refusal.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
 import { validateImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
@@ -43,7 +44,7 @@ export function refuseSkuOrder(order: SkuOrder, capability: TierCapability): voi
   refuseUnless(order.outputDir !== '', '请先选择保存目录');
   refuseUnless(!order.hasCustomSize || isWholeNumber(order.customSize, 1, 12), 'SKU 自定义数量必须为 1–12 的整数');
   refuseUnless(order.model !== 'image_gpt' || order.resolution === skuDefaultResolution, 'Ombrix3.0 SKU 仅支持 1K');
-  if (order.model === 'image_gpt_2_5') refuseNewerChoices(order, capability);
+  if (isOnNewerRoad(order.model)) refuseNewerChoices(order, capability);
   else refuseOlderSkuChoices(order);
 }
 

@@ -33,7 +33,7 @@ test('a pack of the older models names its size twice, and no mode without refer
   });
 });
 
-test('a pack of the 3.5 model keeps the chosen mode and has neither prompt nor parameters', () => {
+test('a pack on the newer road keeps the chosen mode and has neither prompt nor parameters', () => {
   const body = buildSkuImageRequest({ ...request, model: 'image_gpt_2_5', resolution: '2K' });
   expect(body).toMatchObject({ business_mode: 'cross', reference_mode: 'background', selling_points: [] });
   expect(Object.keys(body)).not.toEqual(expect.arrayContaining(['prompt']));

@@ -1,5 +1,6 @@
 import { type BusinessMode, businessModeWireName } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import {
   buildGenerationV2Body,
   type GenerationV2Body,
@@ -44,7 +45,7 @@ const tierOf = (model: string, resolution = skuDefaultResolution) =>
 
 /** One picture of one pack size. It carries no prompt: the service draws it from the style, the size and the pictures. */
 export function buildSkuImageRequest(request: SkuImageRequest): Fields {
-  return request.model === 'image_gpt_2_5' ? newerSkuRequest(request) : olderSkuRequest(request);
+  return isOnNewerRoad(request.model) ? newerSkuRequest(request) : olderSkuRequest(request);
 }
 
 export function newerSkuRequest(request: SkuImageRequest): GenerationV2Body {

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { imageModelDisplayName, imageModelResolutionOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { normalizeImageModelSelection } from '../../core/contracts/image-models/selection.ts';
 import { draftSignature, fileSignature } from '../../core/tasks/draft-keys.ts';
@@ -47,7 +48,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   const [{ model, tier }, setChoice] = useState({ model: 'image_nanoBanana2', tier: '2K' });
   const [segment, setSegment] = useState<Segment>('全部');
   const form = { photos, requirements, model, tier };
-  const isNewer = model === 'image_gpt_2_5';
+  const isNewer = isOnNewerRoad(model);
   const draftKey = keyOf(form, businessMode);
   const things = photos.map((photo) => thingKey(page, businessMode, fileSignature(photo), requirements));
   const orders = useImageOrders(props, whites, form, { things, newer: isNewer && { draftKey, tier } });
@@ -59,7 +60,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
   function changeWhiteModel(chosen: string) {
     const wanted = hasFixedTier(chosen) ? '2K' : tier;
     const { resolution } = normalizeImageModelSelection(chosen, { ratio: '1:1', resolution: wanted });
-    const isClosed = chosen === 'image_gpt_2_5' && tierOption(capability, resolution)?.disabled !== false;
+    const isClosed = isOnNewerRoad(chosen) && tierOption(capability, resolution)?.disabled !== false;
     const firstOpen = capability.resolutionOptions.find(({ disabled }) => !disabled)?.value;
     setChoice({ model: chosen, tier: (isClosed && firstOpen) || resolution });
   }
@@ -157,7 +158,7 @@ export function WhiteBackgroundPage(props: WhiteBackgroundPageProps) {
 }
 
 function noteOn(model: string, tier: string): string {
-  if (model === 'image_gpt_2_5') return '点击生成后逐张提交，最终消耗以服务端确认为准。';
+  if (isOnNewerRoad(model)) return '点击生成后逐张提交，最终消耗以服务端确认为准。';
   if (!hasFixedTier(model)) return priceOfPicture(model, tier);
   return `${imageModelDisplayName(model)} 白底图固定 2K、1:1；实际扣点以服务端回执为准。`;
 }
