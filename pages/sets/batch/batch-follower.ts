@@ -146,11 +146,11 @@ export type BatchFollower = ReturnType<typeof createBatchFollower>;
 
 const isCancelled = (task: StoredGenerationTask) => isAt(task, 'cancelled');
 
-/** A sheet of the 3.5 model whose start has failed is kept, and the seller may go on with it. */
+/** A sheet on the newer road whose start has failed is kept, and the seller may go on with it. */
 const canStillBeSent = (task: StoredGenerationTask) =>
   task.generationRoute === 'v2' && isUnsent(task) && !isCancelled(task);
 
-/** Sheets of the 3.5 model have a workflow that looks after them; what has no task yet is looked up by the sweep. */
+/** Sheets on the newer road have a workflow that looks after them; what has no task yet is looked up by the sweep. */
 function isOpen(task: StoredGenerationTask): boolean {
   const { taskId, generationRoute } = task;
   return Boolean(taskId) && generationRoute !== 'v2' && (isTaskRunning(task) || hasNoFiles(task));

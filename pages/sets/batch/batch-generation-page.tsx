@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { estimatedVideoPoints } from '../../core/tasks/cost-labels.ts';
 import { thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { useNotice } from '../../forms/use-notice.ts';
@@ -40,7 +41,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
   const form = useBatchForm(page, fixedTaskType);
   const { taskType, settings, materials } = form;
   const isVideo = taskType === 'video';
-  const isSheets = !isVideo && settings.imageModel === 'image_gpt_2_5';
+  const isSheets = !isVideo && isOnNewerRoad(settings.imageModel);
   const templates = useTickedTemplates(businessMode, taskType);
   const openModels = useOpenModels({ ...page, active: active && isVideo });
   const isPreparing = materials.productFiles.length > 0;
@@ -70,8 +71,7 @@ export function BatchGenerationPage({ title, active, fixedTaskType, ...page }: B
     change(changes);
   }
   function chooseModel(imageModel: string) {
-    const isNewest = imageModel === 'image_gpt_2_5';
-    changeLines({ imageModel, ...(isNewest && { imageRatio: '3:4', imageResolution: '1K' }) });
+    changeLines({ imageModel, ...(isOnNewerRoad(imageModel) && { imageRatio: '3:4', imageResolution: '1K' }) });
   }
   const modelSelect = <ModelSelect value={settings.imageModel} capability={sheets.capability} onChange={chooseModel} />;
   const runBar = {

@@ -15,7 +15,7 @@ export const detailCount = 9;
 export interface BatchSettings {
   outputDir: string;
   imageModel: string;
-  /** These two are for the 3.5 model. */
+  /** These two are for the newer road. */
   imageRatio: string;
   imageResolution: string;
   matchMode: MatchMode;

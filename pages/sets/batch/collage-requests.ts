@@ -19,7 +19,7 @@ import { thingOfLine } from './ordered-lines.ts';
 import { tooManyText } from './start-batch-run.ts';
 import { createUploads } from './upload-once.ts';
 
-/** The 3.5 model makes one sheet for each product. Templates play no part. */
+/** On the newer road there is one sheet for each product. Templates play no part. */
 
 const model = 'image_gpt_2_5';
 const flow = 'collage_then_client_slice';

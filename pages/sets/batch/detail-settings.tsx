@@ -56,8 +56,8 @@ export function ModelSelect({ value, capability: { available, message }, onChang
     label,
     title: note,
   }));
-  const newest = { value: 'image_gpt_2_5', label: 'Ombrix3.5', title: message, disabled: !available };
-  return <Select label="图片模型" value={value} options={[...options, newest]} onChange={onChange} />;
+  const newer = { value: 'image_gpt_2_5', label: 'Ombrix3.5', title: message, disabled: !available };
+  return <Select label="图片模型" value={value} options={[...options, newer]} onChange={onChange} />;
 }
 
 type SheetSelectsProps = {
@@ -67,7 +67,7 @@ type SheetSelectsProps = {
   onChange: (changes: Partial<BatchSettings>) => void;
 };
 
-/** Ratio and size of a sheet of the 3.5 model, as far as the service offers them. */
+/** Ratio and size of a sheet on the newer road, as far as the service offers them. */
 export function SheetSelects({ settings, capability, disabled, onChange }: SheetSelectsProps) {
   const { imageRatio: ratio, imageResolution: tier } = settings;
   const ratios = tierOption(capability, tier)?.ratioOptions ?? [];

@@ -1,4 +1,5 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { fileSignature } from '../../core/tasks/draft-keys.ts';
 import { thingKey } from '../../core/tasks/store/own-things.ts';
 import { type BatchLine, detailLines } from './batch-lines.ts';
@@ -23,6 +24,6 @@ export function thingOfLine(businessMode: BusinessMode, { taskType, settings }: 
   }
   const others = [line.sceneFiles, line.modelFiles].map((files) => files.map(fileSignature));
   const sheet = [fileSignature(file), template?.clientTemplateId, others];
-  const ratio = settings.imageModel === 'image_gpt_2_5' ? settings.imageRatio : sliceOfLine(line).tileRatio;
+  const ratio = isOnNewerRoad(settings.imageModel) ? settings.imageRatio : sliceOfLine(line).tileRatio;
   return thingKey(pageId, businessMode, sheet, promptChunks(line).join('\n'), ratio);
 }

@@ -16,7 +16,7 @@ interface SheetsOptions extends Pick<WorkspacePageProps, 'apiClient' | 'session'
   enabled: boolean;
 }
 
-/** Sheets of the 3.5 model. They are followed whichever kind of batch the page shows. */
+/** Sheets on the newer road. They are followed whichever kind of batch the page shows. */
 export function useSheets({ work, order, enabled, ...page }: SheetsOptions) {
   const draftRevisionRef = useRef(0);
   const workflow = useImageGenerationWorkflow({

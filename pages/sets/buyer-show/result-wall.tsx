@@ -31,7 +31,7 @@ type BuyerShowResultWallProps = {
   page: BuyerShowPageId;
   /** The page is at work: nothing is saved meanwhile. */
   busy: boolean;
-  /** Saves what the 3.5 model has made, through the page's own workflow. */
+  /** Saves pictures of the newer road through the page's own workflow. */
   onSaveOriginal: SaveOriginal;
   /** Stands beside the photos. */
   renderComment?: ((task: StoredGenerationTask) => ReactNode) | undefined;

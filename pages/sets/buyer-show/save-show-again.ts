@@ -14,14 +14,14 @@ export type SaveOriginal = (task: StoredGenerationTask, images: readonly string[
 
 interface ShowPage {
   apiClient: Pick<ApiClient, 'queryTask'>;
-  /** Saves what the 3.5 model has made, through the page's own workflow. */
+  /** Saves pictures of the newer road through the page's own workflow. */
   saveOriginal: SaveOriginal;
   isWanted: () => boolean;
 }
 
 const isOwnAccount = (task: StoredGenerationTask) => taskAccountScope(task) === currentAccountScope().accountScope;
 
-/** Made by the 3.5 model: its page can save it whole, also from what only the service still has. */
+/** Made on the newer road: its page can save it whole, also from what only the service still has. */
 function isNewerShow({ generationRoute, regenerateRequest }: StoredGenerationTask): boolean {
   const isNewer = generationRoute === 'v2' && regenerateRequest?.submitMethod === 'generation-v2';
   return isNewer && regenerateRequest.payload.workspace === 'buyer_show';

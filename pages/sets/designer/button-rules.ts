@@ -1,4 +1,5 @@
 import { isHttpUrl } from '../../core/base/http-url.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import {
   mayHaveLeft,
   type PendingImageRequest,
@@ -12,7 +13,7 @@ import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { hasPrompt, missingPrompts, preparedRow, productsOf, unresolvedReferences } from './materials.ts';
 import { openRequestText, wayOn } from './parking.ts';
-import { isRatioAnalysed, newerModel, ratiosOfModel, usualSetCounts } from './set-choices.ts';
+import { isRatioAnalysed, ratiosOfModel, usualSetCounts } from './set-choices.ts';
 import { isLost, openRequest } from './set-request.ts';
 
 /** What can't be started says why; '' is free. */
@@ -25,7 +26,7 @@ const haveAddresses = ({ materials }: DesignerState): boolean => materials.every
 
 /** Photos that can be named in a request. The older models leave out those without an address. */
 const areNamed = (state: DesignerState): boolean =>
-  state.materials.every(({ asset_id: id }) => id) && (state.model === newerModel || haveAddresses(state));
+  state.materials.every(({ asset_id: id }) => id) && (isOnNewerRoad(state.model) || haveAddresses(state));
 
 /** Photos that the service has. */
 const areUploaded = (state: DesignerState): boolean => !state.isUploading && areNamed(state);
@@ -33,8 +34,9 @@ const areUploaded = (state: DesignerState): boolean => !state.isUploading && are
 /** Whether the service writes prompts for such a set. */
 export function mayAnalyse(state: DesignerState): boolean {
   const { model, count, capabilities, wholeSetWorkflow } = state;
-  const counts =
-    model === newerModel ? wholeSetWorkflow.capability.countOptions : (capabilities[model]?.counts ?? usualSetCounts);
+  const counts = isOnNewerRoad(model)
+    ? wholeSetWorkflow.capability.countOptions
+    : (capabilities[model]?.counts ?? usualSetCounts);
   return counts.includes(count) && isRatioOffered(state);
 }
 
@@ -57,7 +59,7 @@ export function analysisBlocker(state: DesignerState): Reason {
 
 /** What an earlier press has left unsent of the same images. It goes first, and alone. */
 const unsentOf = ({ model, perImageWorkflow }: DesignerState, draftKey: string): readonly PendingImageRequest[] =>
-  model === newerModel ? unsentOfDraft(perImageWorkflow.pending, draftKey) : [];
+  isOnNewerRoad(model) ? unsentOfDraft(perImageWorkflow.pending, draftKey) : [];
 
 export const canContinue = (state: DesignerState, draftKey: string): boolean => unsentOf(state, draftKey).length > 0;
 
@@ -115,9 +117,9 @@ export function generationBlocker(state: DesignerState, draftKey: string): Reaso
   return tierReason(state);
 }
 
-/** Why the 3.5 model doesn't draw at the chosen tier and ratio. */
+/** On the newer road: why nothing is drawn at the chosen tier and ratio. */
 function tierReason({ model, perImageWorkflow: { capability }, resolution, ratio }: DesignerState): Reason {
-  if (model !== newerModel) return '';
+  if (!isOnNewerRoad(model)) return '';
   const tier = tierOption(capability, resolution);
   if (capability.available && tier?.disabled === false && ratio in tier.aspectRatioSizes) return '';
   return (capability.available ? tier?.disabledReason : capability.message) || '当前档位不支持所选比例';
@@ -153,7 +155,7 @@ export function generationHints(state: DesignerState, draftKey: string): string[
     ...(model === 'image_gpt' && resolution !== '1K'
       ? ['Ombrix3.0套图目前只支持 1K；如需 2K 或 4K，请选择Ombrix2.0。']
       : []),
-    ...(model === newerModel && !perImageWorkflow.capability.available ? [perImageWorkflow.capability.message] : []),
+    ...(isOnNewerRoad(model) && !perImageWorkflow.capability.available ? [perImageWorkflow.capability.message] : []),
   ];
 
   function missingParts(of: DesignerState): string[] {

@@ -74,9 +74,9 @@ export interface DesignerState extends SetChoices, PromptOrigin {
   /** What became of the images that the seller has saved. */
   saved: { message: string; hasFailed: boolean; isRunning: boolean } | undefined;
 
-  /** The requests of the 3.5 model, one for each image. */
+  /** The requests on the newer road, one for each image. */
   perImageWorkflow: ImageWorkflowView;
-  /** Tasks of that model that make a whole set. Only earlier versions have started them. */
+  /** Tasks of that road that make a whole set. Only earlier versions have started them. */
   wholeSetWorkflow: ImageWorkflowView;
 }
 

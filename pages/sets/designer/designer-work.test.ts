@@ -489,7 +489,7 @@ test('an image that is being made anew is shown after a restart, and says what i
   expect([slotsOf(later)[1], later.view.getState().message]).toEqual(['succeeded', '全部生成完成']);
 });
 
-test('a request of the 3.5 model whose fate is open is shown as running after a restart, and is never sent again', async () => {
+test('a request on the newer road whose fate is open is shown as running after a restart, and is never sent again', async () => {
   const { page, work } = await order('image_gpt_2_5');
   page.answers.submit = () => Promise.reject(transportError('network_error'));
   page.answers.lookup = (id) => lookupAnswer(id, 'accepting');

@@ -19,7 +19,7 @@ import { createWholeSetWorkflow } from './whole-set-workflow.ts';
 
 /**
  * The work of the page for product sets. It goes on while the page is hidden, and what a restart finds of it lies in
- * records: those of images in the list of tasks and the ledger of the 3.5 model, that of an analysis in a store of its own.
+ * records: of images in the list of tasks and the ledger of the newer road, of an analysis in a store of its own.
  */
 export function createDesignerWork(setup: DesignerSetup) {
   const base = createDesignerBase(setup);
@@ -99,7 +99,7 @@ export function createDesignerWork(setup: DesignerSetup) {
 
     async resaveShownSet(): Promise<void> {
       const saved = new Set((await saver.resaveShown()).map(({ id }) => id));
-      // The ledger of the 3.5 model lets go of what is saved by now.
+      // The ledger of the newer road lets go of what is saved by now.
       const ids = perImageWorkflow.view().pending.flatMap(({ id }) => (saved.has(id) ? id : []));
       if (ids.length > 0) await perImageWorkflow.operations.recoverPending(ids);
     },

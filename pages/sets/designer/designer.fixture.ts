@@ -136,7 +136,7 @@ export function designerPage() {
   const page = {
     storage,
     answers,
-    /** Bodies of the older route, ids of the newer one, and analyses, in the order in which they left. */
+    /** Bodies of the older road, ids of the newer one, and analyses, in the order in which they left. */
     sentOlder,
     sentNewer: newer.sent,
     analyses,

@@ -5,7 +5,7 @@ import { type SetMaterial, tokenPattern } from './materials.ts';
 export const photosOfRow = ({ references }: SetPromptItem, materials: readonly SetMaterial[]): SetMaterial[] =>
   references.flatMap((token) => materials.find((material) => material.token === token) ?? []);
 
-/** The same as a request of the 3.5 model has them. */
+/** The same as a request on the newer road has them. */
 export function imageReferences(row: SetPromptItem, materials: readonly SetMaterial[]) {
   return photosOfRow(row, materials).map(({ asset_id, url }) => ({
     role: 'reference_image',

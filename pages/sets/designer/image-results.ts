@@ -3,6 +3,7 @@ import { isHttpUrl } from '../../core/base/http-url.ts';
 import { type Fields, inBothSpellings, isRecord, readFirstText } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { resultUrlsFromResponse } from '../../core/base/result-addresses.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import {
   endsTask,
   isFailureStatus,
@@ -12,7 +13,6 @@ import {
   replyStatus,
   statusWord,
 } from './service-replies.ts';
-import { newerModel } from './set-choices.ts';
 
 /** One numbered image of a set. */
 export interface SetSlotState {
@@ -34,7 +34,7 @@ type Numbered = readonly { index: number }[];
 
 /** What a reply says about each image of a task that makes the whole set. */
 export function setImageResults(reply: unknown, items: Numbered, taskId = ''): SetSlots {
-  const slotOf = recordOrEmpty(reply).model_id === newerModel ? newerSlots(reply) : olderSlots(reply);
+  const slotOf = isOnNewerRoad(recordOrEmpty(reply).model_id) ? newerSlots(reply) : olderSlots(reply);
   const slots = items.map(({ index }, place) => [index, { ...slotOf(index, place), ...(taskId && { taskId }) }]);
   return Object.fromEntries(slots);
 }

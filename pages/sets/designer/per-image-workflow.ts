@@ -16,15 +16,14 @@ import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { imageReferences, promptByPlace } from './image-references.ts';
 import type { SetPromptItem } from './image-types.ts';
-import { newerModel } from './set-choices.ts';
 import { commonFields, imageFields, rowOf, type SetOrder, setOfLeftImage, setRecord } from './set-records.ts';
 import type { SetView } from './set-view.ts';
 
 const checkingText = '逐张校验费用并提交';
 
 /**
- * Sets of the 3.5 model: one request for each image, through the shared workflow. That may still refuse them after they
- * were built, so the page changes, and the set has its record, only once the images have theirs.
+ * Sets on the newer road: one request for each image, through the shared workflow. That may still refuse them after
+ * they were built, so the page changes, and the set has its record, only once the images have theirs.
  */
 export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   const { account, apiClient, businessMode } = base;
@@ -86,7 +85,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
 
   function bodyOf({ state }: SetOrder, row: SetPromptItem, id: string): GenerationV2Body {
     const body = {
-      model: newerModel,
+      model: 'image_gpt_2_5',
       business_mode: serverBusinessMode(businessMode),
       workspace: 'poster',
       client_request_id: id,

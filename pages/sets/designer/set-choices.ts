@@ -17,12 +17,10 @@ export interface SetChoices {
   format: string;
 }
 
-export const newerModel = 'image_gpt_2_5';
-
 /** In the order in which the page offers them. */
 export const setModelOptions = [
   'image_gpt',
-  newerModel,
+  'image_gpt_2_5',
   'image_nanoBanana2',
   'image_nanoBanana2_1',
   'image_ombrix2_5',
@@ -82,7 +80,7 @@ function isListOf<Entry>(list: unknown, isEntry: (entry: unknown) => entry is En
 }
 
 const ratiosByModel: Readonly<Record<string, readonly string[]>> = {
-  [newerModel]: ['1:1', '4:5', '3:4'],
+  image_gpt_2_5: ['1:1', '4:5', '3:4'],
   image_ombrix2_5: ['1:1', '4:3', '3:4', '9:16', '16:9'],
 };
 
@@ -90,7 +88,7 @@ export function ratiosOfModel(model: string, capabilities: OlderSetCapabilities)
   return ratiosByModel[model] ?? capabilities[model]?.ratios ?? setRatios;
 }
 
-/** The 3.5 model has its tiers from the service. */
+/** On the newer road the service names the tiers. */
 export function setResolutionsOf(model: string): readonly string[] {
   return model === 'image_gpt' ? ['1K'] : ['1K', '2K', '4K'];
 }
@@ -110,9 +108,9 @@ export function choicesForModel(
   { model: old, ratio, resolution }: Pick<SetChoices, 'model' | 'ratio' | 'resolution'>,
   model: string,
 ): Pick<SetChoices, 'model' | 'ratio' | 'resolution'> {
-  const isStandard = (id: string) => id === 'image_gpt' || id === newerModel;
+  const isStandard = (id: string) => id === 'image_gpt' || id === 'image_gpt_2_5';
   const isBrand = model === 'image_ombrix2_5';
   const brandTier = isBrand && isStandard(old) ? '2K' : resolution;
-  const keepsRatio = !(isBrand || model === newerModel) || ratiosOfModel(model, {}).includes(ratio);
+  const keepsRatio = !(isBrand || model === 'image_gpt_2_5') || ratiosOfModel(model, {}).includes(ratio);
   return { model, ratio: keepsRatio ? ratio : '1:1', resolution: isStandard(model) ? '1K' : brandTier };
 }

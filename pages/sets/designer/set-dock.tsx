@@ -11,7 +11,6 @@ import type { DesignerWork } from './designer-work.ts';
 import { nextThings } from './ordered-things.ts';
 import { openRequestText } from './parking.ts';
 import { analysisWarning, promptWarnings } from './press-warnings.ts';
-import { newerModel } from './set-choices.ts';
 import { setDraftKey } from './set-request.ts';
 import s from './set-results.module.css';
 import { estimatedPoints, isAtWork, isWaiting, toneOf, workflowMessage, workMessage } from './shown-words.ts';
@@ -206,7 +205,7 @@ function OpenRequests({ work }: { work: DesignerWork }) {
               {goesOnHere && (
                 <Button paid size="xs" onClick={work.sendUnsent}>
                   {`继续生成上次的 ${left} 张 `}
-                  <Points>{estimatedPoints({ model: newerModel, resolution: '' }, left)}</Points>
+                  <Points>{estimatedPoints({ model: 'image_gpt_2_5', resolution: '' }, left)}</Points>
                 </Button>
               )}
               <Button kind="quiet" size="xs" danger onClick={work.cancelUnsent}>

@@ -1,11 +1,12 @@
 import type { StoredGenerationTask, TaskDetails } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import type { DesignerState } from './designer-state.ts';
 import type { SetPromptItem } from './image-types.ts';
 import { thingOfRow } from './ordered-things.ts';
 import { type RegenerationPreview, regenerationDetail, regenerationsOf } from './regeneration-group.ts';
-import { newerModel, setModeLabel, setModelLabel } from './set-choices.ts';
+import { setModeLabel, setModelLabel } from './set-choices.ts';
 import { placeOf, specOf } from './set-slots.ts';
 
 /** What leaves at once: a new set, or one image of the shown set that is made anew. All as it was at the press. */
@@ -56,7 +57,7 @@ export function setRecord(
     generationBatchId: id,
     title: titleOf(mode, rows.length, remade),
     outputCount: String(rows.length),
-    ...(state.model !== newerModel && { selectedClientModel: state.model }),
+    ...(!isOnNewerRoad(state.model) && { selectedClientModel: state.model }),
     details: {
       模式: mode,
       模型: setModelLabel(state.model),

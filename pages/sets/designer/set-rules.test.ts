@@ -114,7 +114,7 @@ test.each([
 const items = [{ index: 1 }, { index: 2 }, { index: 3 }];
 const url = (name: string) => `https://media.example/${name}.png`;
 
-test('a task of the newer route numbers its images from 0, and ends without those that it lacks', () => {
+test('a task of the newer road numbers its images from 0, and ends without those that it lacks', () => {
   const outputs = [
     { index: 0, status: 'completed', result_url: url('a') },
     { index: 1, status: 'pending' },
@@ -129,7 +129,7 @@ test('a task of the newer route numbers its images from 0, and ends without thos
   });
 });
 
-test('images of the older route come by number, else by place', () => {
+test('images of the older road come by number, else by place', () => {
   const numbered = {
     status: 'done',
     items: [

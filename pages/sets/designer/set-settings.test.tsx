@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { legacySubmission } from '../../core/api/legacy-generation/dispatch.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
 import { render } from '../../ui/render.fixture.ts';
 import { designerPage, fill } from './designer.fixture.ts';
-import { newerModel, setModelLabel, setModelOptions } from './set-choices.ts';
+import { setModelLabel, setModelOptions } from './set-choices.ts';
 import { SetSettings } from './set-settings.tsx';
 
 test.each(setModelOptions)(
@@ -21,7 +22,7 @@ test.each(setModelOptions)(
     await format.selectOptions('png');
     await models.selectOptions(setModelLabel(model));
     await Promise.all([work.startSetGeneration(), designer.pass(30)]);
-    const asked = model === newerModel ? designer.set().images[0]?.regenerateRequest : sentOlder.map(legacySubmission);
+    const asked = isOnNewerRoad(model) ? designer.set().images[0]?.regenerateRequest : sentOlder.map(legacySubmission);
     const isAsked = /format":"png/.test(JSON.stringify(asked));
     await expect.element(format).toHaveTextContent(isAsked ? 'png' : '由模型决定');
     expect(format.element()).toHaveProperty('disabled', !isAsked);
@@ -34,7 +35,7 @@ test('a restored tier stands there as it is until the service has said what it o
   const designer = designerPage();
   const work = designer.open();
   await designer.pass(1);
-  work.changeSetModel(newerModel);
+  work.changeSetModel('image_gpt_2_5');
   work.changeChoice({ resolution: '2K' });
   work.view.setState({ perImageWorkflow: initialWorkflowView });
   render(<SetSettings work={work} businessMode="domestic" />);

@@ -1,17 +1,11 @@
 import { useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { capabilityTierOptions } from '../../forms/fields/tier-and-ratio.ts';
 import { type Choice, FieldGrid, Select, Tabs } from '../../ui/index.ts';
 import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
-import {
-  newerModel,
-  ratiosOfModel,
-  setModelLabel,
-  setModelOptions,
-  setResolutionsOf,
-  takesFormat,
-} from './set-choices.ts';
+import { ratiosOfModel, setModelLabel, setModelOptions, setResolutionsOf, takesFormat } from './set-choices.ts';
 import { SetHistory } from './set-history.tsx';
 import { SetResults } from './set-results.tsx';
 import { useDesigner } from './use-designer-work.ts';
@@ -44,7 +38,7 @@ function ModelSelect({ work }: { work: DesignerWork }) {
   const capability = useDesigner(work, (state) => state.perImageWorkflow.capability);
   const busy = useDesigner(work, isBusy);
   const options = setModelOptions.map((value) => {
-    const isClosed = value === newerModel && !capability.available;
+    const isClosed = isOnNewerRoad(value) && !capability.available;
     const label = setModelLabel(value);
     return { value, label: isClosed ? `${label}（${capability.message}）` : label, disabled: isClosed };
   });
@@ -79,10 +73,9 @@ function TierSelect({ work }: { work: DesignerWork }) {
   const resolution = useDesigner(work, (state) => state.resolution);
   const capability = useDesigner(work, (state) => state.perImageWorkflow.capability);
   const busy = useDesigner(work, isBusy);
-  const options =
-    model === newerModel
-      ? capabilityTierOptions(capability, resolution)
-      : setResolutionsOf(model).map((value) => ({ value, label: value }));
+  const options = isOnNewerRoad(model)
+    ? capabilityTierOptions(capability, resolution)
+    : setResolutionsOf(model).map((value) => ({ value, label: value }));
   return (
     <Select
       label="分辨率"

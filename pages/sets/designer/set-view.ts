@@ -81,7 +81,7 @@ export function createSetView(base: DesignerBase) {
   return { follow, show };
 }
 
-/** Those of the 3.5 model have a ledger. */
+/** Those of the newer road have a ledger. */
 const isOlder = ({ generationRoute }: StoredGenerationTask) => generationRoute !== 'v2';
 
 /** Sets of the older models that have such an image. */

@@ -9,7 +9,7 @@ import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow
 import { formatExactPoints } from '../../core/tasks/points.ts';
 import type { BadgeState, Tone } from '../../ui/index.ts';
 import type { DesignerState, SetPageStatus } from './designer-state.ts';
-import { newerModel, type SetChoices } from './set-choices.ts';
+import type { SetChoices } from './set-choices.ts';
 import { countSlots, pageStatusOf } from './set-progress.ts';
 
 const words: Readonly<Record<SetPageStatus, { label: string; badge: BadgeState; tone?: Tone }>> = {
@@ -77,7 +77,7 @@ export function estimatedPoints(
   { model, resolution }: Pick<SetChoices, 'model' | 'resolution'>,
   count: number,
 ): string {
-  if (model === newerModel) return formatExactPoints(gpt25FixedPoints(count));
+  if (model === 'image_gpt_2_5') return formatExactPoints(gpt25FixedPoints(count));
   const price = Number(estimatedPointsForPage('poster', undefined, undefined, resolution, model));
   return formatExactPoints((price * count).toFixed(2));
 }

@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { canContinue, generationBlocker, regenerationBlocker } from './button-rules.ts';
 import type { DesignerBase } from './designer-base.ts';
 import { slotKey } from './designer-state.ts';
@@ -5,7 +6,6 @@ import { preparedRow } from './materials.ts';
 import type { OlderSetRun } from './older-set-run.ts';
 import type { Parking } from './parking.ts';
 import type { PerImageWorkflow } from './per-image-workflow.ts';
-import { newerModel } from './set-choices.ts';
 import type { SetOrder } from './set-records.ts';
 import { setDraftKey } from './set-request.ts';
 
@@ -38,7 +38,7 @@ export function createSetStart(base: DesignerBase, { perImageWorkflow, older, pa
     }
     const rows = state.rows.map((row) => preparedRow(row, state));
     const order: SetOrder = { state, rows, draftKey, outputDir: base.outputDir() };
-    if (state.model === newerModel) await perImageWorkflow.beginOmbrix35SetRun(order);
+    if (isOnNewerRoad(state.model)) await perImageWorkflow.beginOmbrix35SetRun(order);
     else await older.runOlderRouteSet(order);
   }
 
@@ -61,7 +61,7 @@ export function createSetStart(base: DesignerBase, { perImageWorkflow, older, pa
     };
     base.set({ regenerating: [...state.regenerating, slot] });
     try {
-      if (state.model === newerModel)
+      if (isOnNewerRoad(state.model))
         await perImageWorkflow.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
       else await older.runOlderRouteSet(order);
     } finally {

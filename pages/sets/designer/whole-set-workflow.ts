@@ -9,7 +9,7 @@ import { type SetSlotState, setImageResults } from './image-results.ts';
 
 type Task = Pick<StoredGenerationTask, 'id' | 'regenerateRequest'>;
 
-/** The images that one task of the 3.5 model makes; nothing for a task of one image. */
+/** The images that one task of the newer road makes; nothing for a task of one image. */
 function itemsOf({ regenerateRequest }: Task): { index: number }[] | undefined {
   const { items } = recordOrEmpty(regenerateRequest?.payload);
   const isWholeSet = regenerateRequest?.submitMethod === 'generation-v2' && Array.isArray(items);
@@ -25,7 +25,7 @@ const endStatuses: Partial<Record<ImageRequestState, SetPageStatus>> = {
 const pausedStates: readonly ImageRequestState[] = ['unknown', 'query_paused', 'quote_changed', 'storage_blocked'];
 
 /**
- * Tasks of the 3.5 model that make a whole set. New sets have a task for each image, but what an earlier version has
+ * Tasks of the newer road that make a whole set. New sets have a task for each image, but what an earlier version has
  * ordered is paid for and has to arrive. Also says for how many images prompts are written.
  */
 export function createWholeSetWorkflow(base: DesignerBase) {

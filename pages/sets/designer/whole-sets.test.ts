@@ -20,7 +20,7 @@ const rows = setPromptItems({ mode: 'main_image_set', count: 3 }, ['一', '二',
 }));
 const ofPage = { page: 'ecommerce_set_designer', businessMode: 'domestic', workspace: '商品套图' } as const;
 
-test('a whole set of the 3.5 model is saved under its numbers, without the image that failed', async () => {
+test('a whole set of the newer road is saved under its numbers, without the image that failed', async () => {
   const page = designerPage();
   const id = 'ecommerce-set-1766635506007-000000ff';
   const body = buildGenerationV2Body(
