@@ -23,7 +23,7 @@ const requestOf = (taskId: string) => taskId.slice('old_'.length);
 export const assetOf = (name: string): LibraryAsset =>
   ({ id: name, name, originalFileName: `${name}.png`, kind: 'image', thumbnailUrl: '' }) as LibraryAsset;
 
-/** The older route's answer to a look-up. */
+/** The older road's answer to a look-up. */
 export const unknownRequest = { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 };
 
 /** What the pages of this folder stand on, without a screen: a service, a host, and a clock that the test moves. */
@@ -128,7 +128,7 @@ export function outfitComputer() {
     storage,
     answers,
     page,
-    /** Bodies of the older route, and ids of the newer one, as they left. */
+    /** Bodies of the older road, and ids of the newer one, as they left. */
     sent,
     sentIds: newer.sent,
     saved,

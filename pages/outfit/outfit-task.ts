@@ -5,7 +5,7 @@ import type { StoredGenerationTask } from '../core/base/stored-generation-task.t
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 import { parseWebAddress } from '../core/contracts/web-address.ts';
 import { thingKey } from '../core/tasks/store/own-things.ts';
-import { isOutfitModel, newerModel, type OutfitParameters, validateOutfitSelection } from './outfit-models.ts';
+import { isOutfitModel, type OutfitParameters, validateOutfitSelection } from './outfit-models.ts';
 import { outfitPrompt } from './outfit-prompt.ts';
 import { type OutfitItem, type OutfitPair, outfitPairId } from './pairs.ts';
 import { pictureTaskRecord } from './task-record.ts';
@@ -50,7 +50,7 @@ export function buildOutfitTaskRecord(input: OutfitTaskInput): StoredGenerationT
   const fits = pair.id.trim() !== '' && pair.garmentId === garment.id && pair.modelId === model.id;
   refuseUnless(fits, '配对素材已变化，请重新确认服装和模特');
   outfitPairId(garment.id, model.id);
-  const imageModel = settings.model || newerModel;
+  const imageModel = settings.model || 'image_gpt_2_5';
   refuseUnless(isOutfitModel(imageModel), '请选择换装流程支持的模型');
   const { aspectRatio } = validateOutfitSelection(imageModel, settings.resolution, settings.ratio);
   const urls = [input.modelUrl, input.garmentUrl];

@@ -1,10 +1,11 @@
 import type { BusinessMode } from '../core/base/business-mode.ts';
 import type { LoginSession } from '../core/base/login-session.ts';
 import type { StoredGenerationTask, TaskDetails } from '../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../core/contracts/generation-v2/models.ts';
 import { type ImageModelId, imageModelDisplayName } from '../core/contracts/image-models/catalogue.ts';
 import type { MultiImageReference } from '../core/contracts/multi-image/request-bodies.ts';
 import { requestByModel } from '../core/contracts/multi-image/request-by-model.ts';
-import { newerModel, type OutfitParameters } from './outfit-models.ts';
+import type { OutfitParameters } from './outfit-models.ts';
 
 /** The request of one picture, before it is sent. */
 interface PictureTask {
@@ -26,7 +27,7 @@ interface PictureTask {
   orderedThing: string;
   /** The addresses of the pictures that the prompt names by their place. */
   urls: readonly string[];
-  /** Where the newer route takes them by another name. */
+  /** Where the newer road takes them by another name. */
   imageRefs?: readonly MultiImageReference[];
   details: TaskDetails;
   /** The place of the picture within its batch: walls show the newest first, and a batch in its order. */
@@ -54,7 +55,7 @@ export function pictureTaskRecord(task: PictureTask): StoredGenerationTask {
     outputDir: task.outputDir,
     selectedClientModel: model,
     targetOutputSize: task.aspectRatio,
-    ...(model === newerModel && { generationRoute: 'v2' }),
+    ...(isOnNewerRoad(model) && { generationRoute: 'v2' }),
     generationBatchId: batchId,
     generationSubmissionState: 'unconfirmed',
     resultIndex: 0,

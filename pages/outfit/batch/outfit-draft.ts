@@ -3,7 +3,7 @@ import { accountKeys } from '../../core/base/storage-keys.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import type { OutfitPoseGroup, OutfitPoseGroups } from '../allocate-pairs.ts';
-import { isOutfitModel, newerModel, outfitGpt2kSizes, validateOutfitSelection } from '../outfit-models.ts';
+import { isOutfitModel, outfitGpt2kSizes, validateOutfitSelection } from '../outfit-models.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { mostPairs, type OutfitPair, outfitPairId } from '../pairs.ts';
 import type { FormDraft, ListPictures } from '../workspace/draft-store.ts';
@@ -150,7 +150,7 @@ function isStoredMaterial(entry: unknown): boolean {
 
 /** The 3.0 model once took larger sizes, which are gone. */
 function readSettings(stored: OutfitSettings): { settings: OutfitSettings; message: string } {
-  const given = { ...stored, model: stored.model ?? newerModel };
+  const given = { ...stored, model: stored.model ?? 'image_gpt_2_5' };
   const isOld =
     given.model === 'image_gpt' && given.resolution === '2K' && Object.hasOwn(outfitGpt2kSizes, given.ratio);
   const settings = isOld ? { ...given, resolution: '1K' } : given;

@@ -1,5 +1,4 @@
 import type { OutfitPoseGroups } from '../allocate-pairs.ts';
-import { newerModel } from '../outfit-models.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import type { OutfitPair } from '../pairs.ts';
 import type { Material } from '../workspace/materials.ts';
@@ -34,7 +33,7 @@ export interface OutfitForm {
 }
 
 const outfitDefaultSettings: OutfitSettings = {
-  model: newerModel,
+  model: 'image_gpt_2_5',
   resolution: '1K',
   ratio: '3:4',
   requirements: '',

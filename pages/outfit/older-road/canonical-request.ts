@@ -2,6 +2,7 @@ import { businessModeWireName } from '../../core/base/business-mode.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { imageModelRatioOptions, imageModelResolutionOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { gptSizeForTierAndRatio } from '../../core/contracts/multi-image/pixel-sizes.ts';
 import { isPresent } from '../../core/contracts/record.ts';
@@ -9,7 +10,7 @@ import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { stripMarketLanguageLine } from '../../core/contracts/request-rules/parameters.ts';
 import { isStrictHttpsAddress } from '../../core/contracts/web-address.ts';
 import { isUsableReferenceUrl } from '../../core/tasks/image-requests/reference-addresses.ts';
-import { isOutfitModel, newerModel, outfitGpt2kSizes } from '../outfit-models.ts';
+import { isOutfitModel, outfitGpt2kSizes } from '../outfit-models.ts';
 
 /** What makes a request the same request, however its fields are arranged. */
 interface OutfitLegacyCanonicalRequest {
@@ -42,7 +43,7 @@ export function outfitLegacyCanonicalRequest(payload: unknown, owner: RequestOwn
   const urls = Array.isArray(request.urls) ? request.urls : [];
   const isOwn =
     isOutfitModel(model) &&
-    model !== newerModel &&
+    !isOnNewerRoad(model) &&
     request.model === model &&
     (!isPresent(request, 'model_id') || request.model_id === model) &&
     request.workspace === (model === 'image_gpt' ? 'poster' : 'multi_image') &&

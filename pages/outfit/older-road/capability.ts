@@ -1,14 +1,15 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { imageModelRatioOptions, imageModelResolutionOptions } from '../../core/contracts/image-models/catalogue.ts';
 import { gptSizeForTierAndRatio } from '../../core/contracts/multi-image/pixel-sizes.ts';
 import { closedCapability, type ImageWorkflowCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
-import { isOutfitModel, newerModel } from '../outfit-models.ts';
+import { isOutfitModel } from '../outfit-models.ts';
 
 const priceLabel = '最终扣点以服务端为准';
 const signInFirst = '请登录桌面客户端后生成';
 
 /** What a model of the older road offers, in the form in which the service describes the newer one. */
 export function outfitLegacyCapability(selectedModel: string, available: boolean): ImageWorkflowCapability {
-  const model = isOutfitModel(selectedModel) && selectedModel !== newerModel ? selectedModel : 'image_gpt';
+  const model = isOutfitModel(selectedModel) && !isOnNewerRoad(selectedModel) ? selectedModel : 'image_gpt';
   const resolutionOptions = imageModelResolutionOptions(model).map(({ value, label }) => {
     const ratioOptions = imageModelRatioOptions(model, value);
     return {

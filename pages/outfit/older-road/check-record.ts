@@ -2,8 +2,9 @@ import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { isRecord } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
-import { isOutfitModel, newerModel } from '../outfit-models.ts';
+import { isOutfitModel } from '../outfit-models.ts';
 import { outfitLegacyCanonicalRequest } from './canonical-request.ts';
 import { type OutfitLegacyPendingRequest, type OutfitPage, pairIdentity, sentBody } from './pending-outfit.ts';
 
@@ -32,7 +33,7 @@ const incomplete = '批量换装恢复记录身份不完整';
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
-/** No task of the newer route, whose ids begin like this. */
+/** No task of the newer road, whose ids begin like this. */
 const isOlderTaskId = (taskId: unknown) => isFilled(taskId) && !/^v2_/i.test(taskId);
 
 function isIdentified(task: StoredGenerationTask, { businessMode, account, page }: JournalOwner): boolean {
@@ -42,7 +43,7 @@ function isIdentified(task: StoredGenerationTask, { businessMode, account, page 
     task.businessMode === businessMode &&
     task.page === page &&
     isOutfitModel(task.selectedClientModel) &&
-    task.selectedClientModel !== newerModel &&
+    !isOnNewerRoad(task.selectedClientModel) &&
     isFilled(task.id) &&
     isFilled(task.generationBatchId) &&
     task.outputCount === '1' &&

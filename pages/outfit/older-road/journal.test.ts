@@ -46,7 +46,7 @@ test.each<[what: string, damage: (text: string) => string]>([
   ['holds a record of another account', (text) => text.replace('actor-42', 'actor-7')],
   ['holds a record of the other page', (text) => text.replace('"outfit_batch"', '"pose_generation"')],
   ['holds another request', (text) => text.replace('"output_count":1', '"output_count":2')],
-  ['holds a task of the newer route', (text) => text.replace('"id":"1"', '"taskId":"V2_1","id":"1"')],
+  ['holds a task of the newer road', (text) => text.replace('"id":"1"', '"taskId":"V2_1","id":"1"')],
 ])('a journal that %s bars everything and stays as it is', (_what, damage) => {
   write(record('1'));
   const damaged = damage(storage.texts.get(key) ?? '');

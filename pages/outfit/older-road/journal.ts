@@ -24,7 +24,7 @@ type JournalStep = 'adds' | 'sends' | 'follows';
 const keyByPage = { outfit_batch: accountKeys.pendingOutfits, pose_generation: accountKeys.pendingPoseReferences };
 
 /**
- * The pictures of the older route that aren't finished, one list for each account, mode and page. A request is written
+ * The pictures of the older road that aren't finished, one list for each account, mode and page. A request is written
  * here before it leaves, and stays until its picture is saved or the service says how it ended.
  */
 export function createOutfitJournal(storage: TextStore) {

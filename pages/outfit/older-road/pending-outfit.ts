@@ -4,7 +4,7 @@ import type { RegenerateRequest, StoredGenerationTask } from '../../core/base/st
 export type OutfitPage = 'outfit_batch' | 'pose_generation';
 
 /**
- * One picture of the older route that isn't finished. `unconfirmed`: never sent. `unknown`: may have left, and is looked up
+ * One picture of the older road that isn't finished. `unconfirmed`: never sent. `unknown`: may have left, and is looked up
  * from then on; its `taskId` says that the service has taken it.
  */
 export interface OutfitLegacyPendingRequest extends StoredGenerationTask {

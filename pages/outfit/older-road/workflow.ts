@@ -23,8 +23,8 @@ type BuildRecords = () => Promise<readonly StoredGenerationTask[]>;
 const mostRequests = 100;
 
 /**
- * The paid pictures of all models but the 3.5 one, with the members of the workflow for that model. It goes on while the
- * page is hidden; what is unfinished when it ends is taken up from the journal by the next one.
+ * The paid pictures on the older road, with the members of the workflow for the newer one. It goes on while the page is
+ * hidden; what is unfinished when it ends is taken up from the journal by the next one.
  */
 export function createOutfitLegacyWorkflow(setup: OutfitLegacySetup) {
   const run = createOutfitLegacyRun(setup);

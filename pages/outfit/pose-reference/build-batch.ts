@@ -1,11 +1,11 @@
 import { Refusal } from '../../core/base/refusal.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { runWithConcurrency } from '../../core/tasks/concurrency.ts';
 import { assertUsableReferenceUrl } from '../../core/tasks/image-requests/reference-addresses.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
-import { newerModel } from '../outfit-models.ts';
 import { type Material, readPicture } from '../workspace/materials.ts';
 import type { TwoRoadWork } from '../workspace/two-road-work.ts';
 import { pieceNames } from './piece-names.ts';
@@ -51,7 +51,7 @@ export async function buildPoseBatch(
     const [stored] = await work.upload(apiClient, [file], role, { includeAssetIds: true });
     assertWanted();
     assertUsableReferenceUrl(stored?.url);
-    const isNamed = settings.model !== newerModel || Boolean(stored?.assetId?.trim());
+    const isNamed = !isOnNewerRoad(settings.model) || Boolean(stored?.assetId?.trim());
     refuseUnless(isNamed, `${what}图片上传信息不完整，请重新准备后生成`);
     uploaded += 1;
     work.tellProgress(`已上传 ${uploaded}/${total} 张照片`);

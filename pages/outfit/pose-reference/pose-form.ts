@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import { thingKey } from '../../core/tasks/store/own-things.ts';
-import { newerModel, type OutfitParameters } from '../outfit-models.ts';
+import type { OutfitParameters } from '../outfit-models.ts';
 import type { Material } from '../workspace/materials.ts';
 import type { PoseMode } from './draw-poses.ts';
 import type { PoseEntry } from './pose-entry.ts';
@@ -31,7 +31,7 @@ export const orderedPicture = (
 ): string => thingKey('pose_generation', market, [modelId, garmentId], prompt, ratio);
 
 const poseGenerationDefaultSettings: PoseGenerationSettings = {
-  model: newerModel,
+  model: 'image_gpt_2_5',
   resolution: '1K',
   ratio: '3:4',
   prompt: '',

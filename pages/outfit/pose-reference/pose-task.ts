@@ -2,6 +2,7 @@ import { accountScopeOf, currentAccountScope } from '../../core/base/account-sco
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
 import {
@@ -10,7 +11,7 @@ import {
 } from '../../core/tasks/image-requests/reference-addresses.ts';
 import type { UploadedFile } from '../../core/tasks/uploads/upload-files.ts';
 import { characterCount, promptMaxCharacters } from '../../forms/composer/prompt-text.ts';
-import { isOutfitModel, newerModel, validateOutfitSelection } from '../outfit-models.ts';
+import { isOutfitModel, validateOutfitSelection } from '../outfit-models.ts';
 import { pictureTaskRecord } from '../task-record.ts';
 import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
 import { orderedPicture, type PoseGenerationSettings } from './pose-form.ts';
@@ -74,7 +75,7 @@ export function buildPoseGenerationTask(input: PoseTaskInput): StoredGenerationT
   const uploads = [model.upload, garment.upload, input.poseUpload];
   const urls = uploads.map(({ url }) => url);
   for (const url of urls) assertUsableReferenceUrl(url);
-  const isNewer = imageModel === newerModel;
+  const isNewer = isOnNewerRoad(imageModel);
   if (isNewer) {
     const areNamed = uploads.every(({ assetId }) => assetId?.trim());
     refuseUnless(areNamed, '参考图片上传信息不完整，请重新准备后生成');
