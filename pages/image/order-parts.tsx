@@ -24,12 +24,12 @@ type OrderDockProps = {
 
 /** What stands above the main button, which so keeps its place. */
 export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: OrderDockProps) {
-  const { workflow, outputDir, said, button } = orders;
+  const { workflow, outputDir, notice, button } = orders;
   // The way past a locked button comes before the news of the requests that lock it.
-  const isOldNews = !said.hasFailed && said.about.some((id) => button.lostIds.includes(id));
-  const news = isOldNews ? '' : said.message;
+  const isOldNews = !notice.hasFailed && notice.about.some((id) => button.lostIds.includes(id));
+  const news = isOldNews ? '' : notice.message;
   // Other news may stay for good, so the way stands beside it. A failure comes first.
-  const sentText = news && (said.hasFailed || button.lostIds.length === 0) ? '' : button.sentText;
+  const sentText = news && (notice.hasFailed || button.lostIds.length === 0) ? '' : button.sentText;
   return (
     <>
       <PendingRequests
@@ -38,7 +38,7 @@ export function OrderDock({ orders, saveLabel = '重新保存所选结果' }: Or
         ofOtherForms={orders.ofOtherForms}
         onCancel={() => void workflow.cancelPending()}
       />
-      <WorkMessage message={publicText(news)} hasFailed={said.hasFailed} />
+      <WorkMessage message={publicText(news)} hasFailed={notice.hasFailed} />
       <WorkMessage message={publicText(sentText)} hasFailed={false} />
       <OutputFolderRow folder={outputDir} chooseLabel="选择保存位置" onChoose={orders.chooseFolder}>
         {orders.shown.canSaveAgain && (

@@ -79,7 +79,7 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
       <button type="button" onClick={() => orders.sendNewer(readPhotos, 'draft')}>
         继续生成
       </button>
-      <p role="status">{orders.said.message}</p>
+      <p role="status">{orders.notice.message}</p>
     </>
   );
 }

@@ -61,7 +61,7 @@ export function useImageOrders(
   const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);
   const workflow = useImageGenerationWorkflow({
-    ...{ apiClient, session, businessMode, draftRevisionRef, capabilityWorkflowId },
+    ...{ apiClient, session, businessMode, draftRevisionRef, capabilityWorkflowId, notice },
     pendingWorkflow: { page, workspace },
     keepsUnsent: true,
     onPreview: ({ taskId = '', generationRoute }, images) =>
@@ -74,14 +74,8 @@ export function useImageOrders(
     details: { ...task.details, orderedThing: things[place] ?? '' },
   });
 
-  /** What was said before is over, of either road. */
-  function beginPress() {
-    workflow.endMessage();
-    return notice.press();
-  }
-
   async function sendOlder({ requests, words, ...together }: OlderOrder): Promise<void> {
-    const tell = beginPress();
+    const tell = notice.press();
     // The pictures would be paid for and not saved.
     if (!outputDir) return void tell('请先选择保存目录', true);
     let isLeaving = true;
@@ -155,10 +149,6 @@ export function useImageOrders(
     };
 
   const isBusy = isSubmitting || workflow.busy;
-  /** A failure comes first, and of two alike the later one. */
-  const isFirst = workflow.hasFailed === notice.hasFailed ? workflow.place > notice.place : workflow.hasFailed;
-  // Whoever has just pressed reads of that.
-  const hasNews = workflow.message !== '' && !isBusy && openPresses === 0 && isFirst;
   const olderButton = { rest: [], isUnfinished: false, sentText: '', isOpen: true, lostIds: [] };
   const button = newer ? newerButton(newer) : olderButton;
   const own = { things: thingsOfPress(button.rest, things), unit: '张' } as const;
@@ -170,15 +160,14 @@ export function useImageOrders(
     isBusy,
     isWorking: openPresses > 0 || workflow.pending.some(mayHaveLeft),
     shown,
-    /** What the page says. */
-    said: notice.message && !hasNews ? notice : workflow,
+    notice,
     button,
     ofOtherForms: leftOfOtherForms(workflow.pending, newer ? newer.draftKey : undefined, own, (ids) => {
       notice.press();
       return workflow.recoverPending(ids);
     }),
     own,
-    refuse: (reason: string) => void beginPress()(reason, true),
+    refuse: (reason: string) => void notice.press()(reason, true),
     sendOlder,
     sendNewer,
     changing,

@@ -68,3 +68,20 @@ test('the page speaks of its last press, and what is taken back takes nothing el
   first('图片无法读取：坏.jpg', true);
   expect(says()).toBe('正在提交');
 });
+
+test('a press comes before the news of earlier pictures; what has failed of them is read once it has gone well', () => {
+  const ofPress = notice.press();
+  const ofRequests = notice.requests.tell;
+  ofPress('正在提交');
+  ofRequests('生成失败', true, { tasks: ['earlier'] });
+  expect(says()).toBe('正在提交');
+  ofPress('图片已保存', false, { tasks: ['own'] });
+  expect(says()).toBe('生成失败');
+  ofRequests('已自动保存 1 张图片', false, { tasks: ['other'] });
+  expect(says()).toBe('已自动保存 1 张图片');
+  ofPress('点数不足', true, { tasks: ['own'] });
+  ofRequests('已自动保存 2 张图片', false, { tasks: ['other'] });
+  expect(says()).toBe('点数不足');
+  notice.press();
+  expect(says()).toBe('');
+});

@@ -17,17 +17,17 @@ export interface NoticeSubject<Field extends string = string> {
   place?: number;
 }
 
-interface Said {
+export interface Said {
   message: string;
   hasFailed: boolean;
   /** Ids of the records that it speaks of. */
   about: readonly string[];
   fields: readonly string[] | 'all';
-  /** Of the sentences of two notices the later one has the higher place. */
+  /** Of the sentences of two voices the later one has the higher place. */
   place: number;
 }
 
-const nothingSaid: Said = { message: '', hasFailed: false, about: [], fields: [], place: 0 };
+export const nothingSaid: Said = { message: '', hasFailed: false, about: [], fields: [], place: 0 };
 let lastPlace = 0;
 
 /** The code of a refusal: the form was changed while its order was being prepared. */
@@ -38,11 +38,10 @@ export const subjectOfFailure = (error: unknown): NoticeSubject<never> =>
   error instanceof Refusal && error.code === formChanged ? { fields: [] } : {};
 
 /**
- * The sentence beside the main button of a page. Whoever works for the page tells it here, and nobody has to clear it: it
- * ends with what it speaks of, with the next sentence, or at the next press. A failure without a subject speaks of the
- * whole form.
+ * Says one sentence at a time, and nobody has to clear it: it ends with what it speaks of, with the next sentence, or at
+ * the next press. A failure without a subject speaks of the whole form.
  */
-export function createNotice<Field extends string = string>(
+export function createVoice<Field extends string = string>(
   store: Pick<pageTasks.TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'> = pageTasks,
 ) {
   const said = createStore(() => nothingSaid);
@@ -107,6 +106,32 @@ export function createNotice<Field extends string = string>(
       const { fields } = said.getState();
       const spokenOf = (fields === 'all' ? Object.keys(form) : fields) as readonly Field[];
       if (!spokenOf.every((field) => isSame(then[field], form[field]))) end();
+    },
+  };
+}
+
+/** The sentence above the main button of a page: its own, or that of its paid requests. */
+export function createNotice<Field extends string = string>(...store: Parameters<typeof createVoice>) {
+  const page = createVoice<Field>(...store);
+  const requests = createVoice(...store);
+  const said = createStore(() => nothingSaid);
+
+  /** Whoever has just pressed or changed something reads of that. Else a failure comes first, and of two alike the later. */
+  function hear(): void {
+    const [own, news] = [page.said.getState(), requests.said.getState()];
+    const isFirst = own.hasFailed === news.hasFailed ? own.place > news.place : own.hasFailed;
+    const isHeard = own.message !== '' && (own.about.length === 0 || news.message === '' || isFirst);
+    said.setState(isHeard ? own : news, true);
+  }
+
+  for (const voice of [page, requests]) voice.said.subscribe(hear);
+  return {
+    ...page,
+    said,
+    requests,
+    press() {
+      requests.press();
+      return page.press();
     },
   };
 }

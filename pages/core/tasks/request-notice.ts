@@ -1,8 +1,8 @@
-import { createNotice, type NoticeSubject } from './notice.ts';
-import type { TaskStore } from './store/task-store.ts';
+import type { Notice, NoticeSubject } from './notice.ts';
 
 interface RequestNoticeParts {
-  tasks: Pick<TaskStore, 'loadGenerationTasks' | 'watchGenerationTasks'>;
+  /** In the notice of the page, where that is handed in. */
+  voice: Notice['requests'];
   /** Goes up with every change of the form. */
   draftRevision: () => number;
   isWanted: () => boolean;
@@ -11,31 +11,30 @@ interface RequestNoticeParts {
 }
 
 /** What the paid requests of a page say beside its main button. */
-export function createRequestNotice({ tasks, draftRevision, isWanted, deliver }: RequestNoticeParts) {
-  const notice = createNotice(tasks);
+export function createRequestNotice({ voice, draftRevision, isWanted, deliver }: RequestNoticeParts) {
   /** By request: what takes back the news of its trouble. */
   const troubles = new Map<string, () => void>();
   /** Of what has left, the same is told again and again. By request and sentence: its place when it was news. */
   const places = new Map<string, number>();
 
   /** What was refused for the form as it was may be right by now. */
-  const followDraft = () => notice.follow({ revision: draftRevision() });
+  const followDraft = () => voice.follow({ revision: draftRevision() });
 
   /** Gives what takes the sentence back. */
   function tell(message: string, hasFailed = false, about: NoticeSubject = {}): () => void {
     deliver();
     if (!isWanted()) return () => {};
-    if (!message) notice.press();
+    if (!message) voice.press();
     const sentence = about.tasks && about.fields !== 'all' ? `${about.tasks}:${message}` : '';
     const place = places.get(sentence);
-    const takeBack = notice.tell(message, hasFailed, { ...about, place });
-    if (sentence && !place) places.set(sentence, notice.said.getState().place);
+    const takeBack = voice.tell(message, hasFailed, { ...about, place });
+    if (sentence && !place) places.set(sentence, voice.said.getState().place);
     followDraft();
     return takeBack;
   }
 
   return {
-    said: notice.said,
+    said: voice.said,
     followDraft,
     tell,
     /** The seller asks about what has left. The answer is news, though it may say the same as before. */

@@ -27,8 +27,8 @@ const busyWords = {
 /** Photos of clothes and of models become each model in each piece, as many pictures as the seller wants. */
 export function OutfitBatchPage({ title, businessMode, apiClient, session }: OutfitBatchPageProps) {
   const { work, view, outputDir } = useOutfitWorkspace({ apiClient, session, businessMode });
-  const { form, activity, isBlocked, tasks, progress } = view;
-  const { pending, isSending, isLocked, message, hasFailed } = sharedValues(view);
+  const { form, activity, isBlocked, tasks, progress, message, hasFailed } = view;
+  const { pending, isSending, isLocked } = sharedValues(view);
   const { available, message: reason, priceLabel } = work.capabilityOf(form.settings.model);
   const isReady = form.garments.length > 0 && form.models.length > 0;
   const { count, label } = submitButton(form, pending, work.clock.now());

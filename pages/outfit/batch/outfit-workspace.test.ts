@@ -38,7 +38,7 @@ async function openPage(computer = outfitComputer()) {
     computer,
     recognition,
     view,
-    message: () => view().message || view().older.message || view().newer.message,
+    message: () => view().message,
     pending,
     button: () => ({
       ...submitButton(view().form, pending(), workspace.clock.now()),
@@ -542,6 +542,19 @@ test('a picture that only has to be saved isn’t said to be in work', async () 
   expect(page.button()).toEqual({ count: 0, label: '图片已生成，请重新保存', own: 0 });
   await page.allocatePairs();
   expect([page.button().count, page.view().message]).toEqual([0, '已分配2张。']);
+});
+
+test('why pictures can’t be saved is read until the next press, also when another model is chosen', async () => {
+  const page = await openPage();
+  page.computer.answers.save = () => noFolder;
+  await page.arrange(1, 1, 1, { model: 'image_gpt_2_5' });
+  await page.submit();
+  await page.passMinutes(1);
+  page.changeSettings({ model: 'image_gpt' });
+  expect([page.message(), page.view().hasFailed]).toEqual(['无法创建保存目录，请重新选择目录', true]);
+  await page.submit();
+  await page.passMinutes(1);
+  expect([page.charged(), page.message()]).toEqual([2, '']);
 });
 
 test('a piece that was removed and comes back was made all the same', async () => {

@@ -79,7 +79,8 @@ async function sell(seed: number): Promise<number> {
     const pending = page().readPending();
     const { count, label } = submitButton(page().form(), pending, page().clock.now());
     if (label === allMade) checkAllMade();
-    if (count < 1 || count > 100) return;
+    // The button is closed then.
+    if (count < 1 || count > 100 || page().form().models.length === 0) return;
     const read = countOwn(page().tasks.ownThings(), page().thingsOfPress());
     const { avoidDuplicatePoses } = page().form();
     const isSure = !(isNew && avoidDuplicatePoses) && Object.keys(trouble).length === 0 && !shop.hasLost();
@@ -99,9 +100,7 @@ async function sell(seed: number): Promise<number> {
     expect(read, story.join('\n')).toBeGreaterThanOrEqual(again);
     if (isSure && paid.length > 0) expect(read, story.join('\n')).toBe(again);
     running.set(allocationBatchId, [...(running.get(allocationBatchId) ?? []), ...pending]);
-    // That there is nothing new is no reason: the button has offered pictures.
-    const isRefused = message !== '' && !message.startsWith('请先选择新组合');
-    const expected = (wanted: number) => (isRefused ? 0 : wanted - keptBack(wanted));
+    const expected = (wanted: number) => wanted - keptBack(wanted);
     const isBeingMade = ({ id }: OutfitPair) => pending.some(({ details }) => details?.outfitPairId === id);
     const least = isNew ? pairs.filter((pair) => !isBeingMade(pair)).length : count;
     const isAsSaid = paid.length >= expected(least) && paid.length <= expected(count);

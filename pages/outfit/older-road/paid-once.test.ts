@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { createNotice } from '../../core/tasks/notice.ts';
 import { restoreCompletedStoredTask } from '../../core/tasks/older-requests/restore-task.ts';
 import { pressedSave } from '../../core/tasks/saving/save-press.ts';
 import { noFolder, sellerWhoChooses } from '../../core/tasks/saving/saving-host.fixture.ts';
@@ -36,12 +37,13 @@ function pictures(computer: Computer, count: number, requirements = '') {
 function openRoad(computer: Computer) {
   const { account, apiClient, businessMode, parts } = computer.setup();
   const draftRevisionRef = { current: 0 };
-  const options = () => ({ session: computer.page.session, draftRevisionRef });
+  const notice = createNotice(parts.tasks);
+  const options = () => ({ session: computer.page.session, draftRevisionRef, notice });
   const road = createOutfitLegacyWorkflow({ account, apiClient, businessMode, page: 'outfit_batch', options, parts });
   road.start();
   const submit = (count: number, requirements?: string) =>
     computer.passWhile(road.operations.submitTasks(async () => pictures(computer, count, requirements)));
-  return { ...road, submit };
+  return { ...road, submit, message: () => notice.said.getState().message };
 }
 
 async function passMinutes(computer: Computer, minutes: number) {
@@ -63,10 +65,10 @@ test('a request whose reply is lost is looked up, and never sent again', async (
   computer.answers.queryOlder = (id) => computer.reply(id, 'processing');
   const road = openRoad(computer);
   await road.submit(3);
-  expect(road.view().message).toBe('网络中断，系统正在查询原任务');
+  expect(road.message()).toBe('网络中断，系统正在查询原任务');
   await passMinutes(computer, 1);
   // The service is known to have them, though they aren't done.
-  expect([road.view().message, statuses(computer)]).toEqual(['', Array(3).fill('生成中')]);
+  expect([road.message(), statuses(computer)]).toEqual(['', Array(3).fill('生成中')]);
   computer.answers.queryOlder = queryOlder;
   await passMinutes(computer, 1);
   expect([counts(computer), statuses(computer), computer.journal()]).toEqual([[3, 3], Array(3).fill('已完成'), []]);
@@ -171,7 +173,7 @@ test('a picture that can’t be saved is saved later, from the address that the 
     computer.reply(id, 'completed', { result_urls: ['https://media.example/fresh.png'] });
   await passMinutes(computer, 2);
   expect(computer.saved.at(-1)?.images).toEqual(['https://media.example/fresh.png']);
-  expect([statuses(computer), computer.journal(), road.view().message]).toEqual([['已完成'], [], '']);
+  expect([statuses(computer), computer.journal(), road.message()]).toEqual([['已完成'], [], '']);
   const saves = computer.saved.length;
   await passMinutes(computer, 10);
   expect(computer.saved.length).toBe(saves);
@@ -284,9 +286,9 @@ test('what an earlier start has left comes to its end; what it never sent waits 
     .map(({ status }) => status);
   expect(statuses.filter((status) => status === '等待继续生成')).toHaveLength(3);
   await later.submit(5);
-  expect(later.view().message).toBe('此模型与配对已有处理中任务，系统会继续查询，不能重复提交');
+  expect(later.message()).toBe('此模型与配对已有处理中任务，系统会继续查询，不能重复提交');
   await later.operations.cancelPending();
-  expect([later.view().message, computer.journal()]).toEqual(['已取消未提交的换装请求', []]);
+  expect([later.message(), computer.journal()]).toEqual(['已取消未提交的换装请求', []]);
   await later.submit(5);
   await passMinutes(computer, 1);
   expect(counts(computer)).toEqual([7, 7]);
@@ -304,7 +306,7 @@ test('a request that is sent long after it was written down holds its pair for a
   await computer.passWhile(road.operations.confirmQuote());
   await road.submit(1);
   const refused = '此模型与配对已有处理中任务，系统会继续查询，不能重复提交';
-  expect([road.view().message, computer.sent.length]).toEqual([refused, 1]);
+  expect([road.message(), computer.sent.length]).toEqual([refused, 1]);
   await computer.pass(20 * 60_000);
   await road.submit(1);
   expect(computer.sent).toHaveLength(2);
@@ -322,7 +324,7 @@ test('giving up a batch that is being sent stops it before its next request', as
   await passMinutes(computer, 1);
   const [sent = 0, saved] = counts(computer);
   expect(sent).toBeLessThan(10);
-  expect([saved, computer.journal(), road.view().message]).toEqual([sent, [], expect.stringContaining('已')]);
+  expect([saved, computer.journal(), road.message()]).toEqual([sent, [], expect.stringContaining('已')]);
 });
 
 test('a picture whose card is closed before it leaves is given up at once, and alone', async () => {
@@ -352,16 +354,16 @@ test('a batch either finds room for all that it will write down, or doesn’t st
   const computer = outfitComputer();
   const road = openRoad(computer);
   await road.submit(100, '保'.repeat(2_000));
-  expect(road.view().message).toBe('未完成换装记录超过本地容量，暂不能提交新任务；请检查本地存储空间');
+  expect(road.message()).toBe('未完成换装记录超过本地容量，暂不能提交新任务；请检查本地存储空间');
   expect([computer.sent, computer.journal()]).toEqual([[], []]);
 
   computer.storage.room = 600_000;
   await road.submit(100);
-  expect(road.view().message).toBe('本地任务记录保存失败，已停止后续提交；请检查磁盘空间');
+  expect(road.message()).toBe('本地任务记录保存失败，已停止后续提交；请检查磁盘空间');
   expect(computer.sent).toEqual([]);
   computer.storage.room = 5_000_000;
   await road.submit(101);
-  expect(road.view().message).toBe('每批换装需要1–100个任务，请减少组合或分批提交');
+  expect(road.message()).toBe('每批换装需要1–100个任务，请减少组合或分批提交');
   await road.submit(100);
   await passMinutes(computer, 2);
   expect(counts(computer)).toEqual([100, 100]);

@@ -2,17 +2,14 @@ import type { OutfitDiagnosticEvent } from '../../../bridge/cloud.ts';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import type { AccountScopeSnapshot } from '../../core/base/account-scope.ts';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import type { LoginSession } from '../../core/base/login-session.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import type { WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
+import type { ImageWorkflowOptions, WorkflowParts } from '../../core/tasks/image-requests/workflow-run.ts';
 import type { OutfitJournal } from './journal.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from './pending-outfit.ts';
 
 /** What a page says about its work on the older road. */
-interface OutfitLegacyWorkflowOptions {
-  session: LoginSession | null;
-  /** A counter that the page raises whenever its form changes. */
-  draftRevisionRef: { current: number };
+interface OutfitLegacyWorkflowOptions
+  extends Pick<Required<ImageWorkflowOptions>, 'session' | 'draftRevisionRef' | 'notice'> {
   /** The page has put other records or pictures into the list of tasks. */
   onEvent?: (event: OutfitLegacyEvent) => void;
   onPreview?: (task: StoredGenerationTask, images: readonly string[]) => void;
@@ -51,9 +48,6 @@ export interface OutfitLegacyView {
   pending: readonly OutfitLegacyPendingRequest[];
   review: OutfitLegacyReview | null;
   busy: boolean;
-  message: string;
-  /** The message tells of a failure. */
-  hasFailed: boolean;
 }
 
 /** What the work stands on. Tests hand in their own. */
@@ -77,6 +71,4 @@ export const initialOutfitLegacyView: OutfitLegacyView = {
   pending: [],
   review: null,
   busy: false,
-  message: '',
-  hasFailed: false,
 };

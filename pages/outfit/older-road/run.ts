@@ -33,11 +33,10 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
   let view = initialOutfitLegacyView;
   let isAlive = false;
   let isBlocked = false;
-  let stopListening = () => {};
   let stopWatching = () => {};
   const delivery = createEventDelivery<OutfitLegacyEvent>({ tasks: parts.tasks, clock: parts.clock, tell: hear });
-  const { said, ...notice } = createRequestNotice({
-    tasks: parts.tasks,
+  const notice = createRequestNotice({
+    voice: options().notice.requests,
     draftRevision: () => options().draftRevisionRef.current,
     isWanted: () => isAlive,
     deliver: delivery.deliver,
@@ -144,7 +143,6 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     begin(): void {
       isAlive = true;
       show(initialOutfitLegacyView);
-      stopListening = said.subscribe(({ message, hasFailed }) => show({ message, hasFailed }));
       letGoOfSaved();
       const stops = [parts.tasks.watchClosedTasks(giveUpUnsent), parts.tasks.watchGenerationTasks(letGoOfSaved)];
       stopWatching = () => {
@@ -153,7 +151,6 @@ export function createOutfitLegacyRun(setup: OutfitLegacySetup) {
     },
     end(): void {
       delivery.deliver();
-      stopListening();
       stopWatching();
       isAlive = false;
     },

@@ -23,8 +23,8 @@ const busyWords = {
 /** One model wears several pieces of clothing, in poses out of a library. */
 export function PoseGenerationPage({ title, businessMode, apiClient, session }: PoseGenerationPageProps) {
   const { work, view, outputDir } = usePoseGenerationWorkspace({ apiClient, session, businessMode });
-  const { form, activity, isBlocked, tasks, progress } = view;
-  const { pending, isSending, isLocked, message, hasFailed } = sharedValues(view);
+  const { form, activity, isBlocked, tasks, progress, message, hasFailed } = view;
+  const { pending, isSending, isLocked } = sharedValues(view);
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const { model, pool, settings } = form;
   const total = poseTotalOf(form);

@@ -29,7 +29,7 @@ async function openPage(computer = outfitComputer()) {
     ...workspace,
     computer,
     view,
-    message: () => view().message || view().older.message || view().newer.message,
+    message: () => view().message,
     async arrange(counts: number[], settings: Partial<PoseGenerationSettings> = {}) {
       await workspace.setModelFile([photo('模特')]);
       await workspace.addGarmentFiles(counts.map((_, place) => photo(`衣服${place}`)));
@@ -188,7 +188,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])('a refusal by the service of %s is sho
   });
   await page.arrange([1], { model });
   await page.generate();
-  const { message, hasFailed } = sharedValues(page.view());
+  const { message, hasFailed } = page.view();
   expect([message, hasFailed]).toEqual([
     model === 'image_gpt' ? '提交被拒绝，请检查模型、素材或余额' : '点数不足',
     true,

@@ -75,7 +75,7 @@ async function sell(seed: number): Promise<number> {
     const paid = await during(page().generate, { ...trouble, onOrder });
     const { message } = page().view.getState();
     story.push(`${label} ${read} ${paid.length} ${message}`);
-    const expected = message ? 0 : count - keptBack(count);
+    const expected = count - keptBack(count);
     expect(Number.isNaN(expected) || paid.length === expected, story.join('\n')).toBe(true);
 
     const isRest = label.startsWith('继续');

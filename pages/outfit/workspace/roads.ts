@@ -5,6 +5,7 @@ import {
   type ImageWorkflowCapability,
 } from '../../core/tasks/image-requests/workflow-capability.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
+import type { ImageWorkflowOptions } from '../../core/tasks/image-requests/workflow-run.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
 import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
 import { newerModel, type OutfitParameters } from '../outfit-models.ts';
@@ -14,14 +15,14 @@ import type { TwoRoadSetup } from './two-road-view.ts';
 export function createRoads(
   { account, apiClient, businessMode, state, parts }: TwoRoadSetup,
   page: OutfitPage,
-  draftRevisionRef: { current: number },
+  shared: Pick<Required<ImageWorkflowOptions>, 'draftRevisionRef' | 'notice'>,
   onChange: () => void,
 ) {
   const pendingWorkflow = { page, workspace: 'poster' };
   const settings = { apiClient, businessMode, pendingWorkflow, capabilityWorkflowId: 'poster' };
   const roadOptions = () => ({
     session: state().session,
-    draftRevisionRef,
+    ...shared,
     onEvent: onChange,
     onPreview: onChange,
   });

@@ -3,6 +3,7 @@ import type { TextStore } from '../../core/base/page-storage.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import type { ImageRecoveryLedger } from '../../core/tasks/image-requests/ledger.ts';
 import type { ImageWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
+import type { Said } from '../../core/tasks/notice.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type {
   importAssetsToLibrary,
@@ -36,15 +37,13 @@ export interface TwoRoadSetup extends WorkSetup<TwoRoadParts> {
 
 export type Activity = 'loading' | 'materials' | 'poses' | 'batch';
 
-export interface TwoRoadView<Form> {
+export interface TwoRoadView<Form> extends Said {
   /** What the seller has arranged. */
   form: Form;
   /** While something goes on, nothing can be changed. */
   activity: Activity | undefined;
   /** The draft can't be read or written: nothing can be changed or sent. */
   isBlocked: boolean;
-  message: string;
-  hasFailed: boolean;
   /** How far that is. */
   progress: string;
   tasks: readonly StoredGenerationTask[];

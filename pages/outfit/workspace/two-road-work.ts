@@ -5,7 +5,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
-import { createNotice } from '../../core/tasks/notice.ts';
+import { createNotice, nothingSaid } from '../../core/tasks/notice.ts';
 import type { SavePress } from '../../core/tasks/saving/save-press.ts';
 import { hasComeSince } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
@@ -41,8 +41,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     form: draft.first,
     activity: 'loading',
     isBlocked: false,
-    message: '',
-    hasFailed: false,
+    ...nothingSaid,
     progress: '',
     tasks: [],
     newer: initialWorkflowView,
@@ -56,15 +55,16 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
   let isAlive = false;
   let cancelRequested = false;
 
-  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, draftRevisionRef, readTasks);
+  const notice = createNotice(parts.tasks);
+  notice.said.subscribe((said) => view.setState(said));
+  const shared = { draftRevisionRef, notice };
+  const roads = createRoads({ account, apiClient, businessMode, state, parts }, page, shared, readTasks);
   const { newer, older, roadOf } = roads;
   newer.subscribe(() => view.setState({ newer: newer.view() }));
   older.subscribe(() => view.setState({ older: older.view() }));
 
   const form = () => view.getState().form;
   const areRoadsBusy = () => newer.view().busy || older.view().busy;
-  const notice = createNotice(parts.tasks);
-  notice.said.subscribe(({ message, hasFailed }) => view.setState({ message, hasFailed }));
   const formChanged = (outputDir = state().outputDir) => notice.follow({ form: form(), outputDir });
 
   /** What the page says of its form ends with the next change; what is under way stays. */

@@ -320,8 +320,6 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       selectTask,
       changeFolder,
       saveSelected,
-      /** What was said before is over: the page has begun something else. */
-      endMessage: () => void run.tell(''),
       invalidateQuote,
       refreshCapability,
     },

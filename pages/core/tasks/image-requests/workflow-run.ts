@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../base/business-mode.ts';
 import type { LoginSession } from '../../base/login-session.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { refuseUnless } from '../../contracts/refuse-unless.ts';
+import { createVoice, type Notice, nothingSaid, type Said } from '../notice.ts';
 import { createRequestNotice } from '../request-notice.ts';
 import type { ResultImages } from '../slicing/result-images.ts';
 import type { TaskParts } from '../task-parts.ts';
@@ -28,6 +29,8 @@ export interface ImageWorkflowOptions {
   capabilityWorkflowId: string;
   /** A counter that the page raises whenever its form changes. */
   draftRevisionRef: { current: number };
+  /** The page's: its requests speak there. */
+  notice?: Pick<Notice, 'requests'>;
   enabled?: boolean;
   /** How many requests leave at once: four, where the page doesn't say. */
   concurrency?: number;
@@ -44,7 +47,8 @@ export interface ImageWorkflowOptions {
   prepareResult?: (task: PendingImageRequest, reply: unknown) => Promise<ResultImages> | ResultImages;
 }
 
-export interface ImageWorkflowView {
+/** With what its requests say last. */
+export interface ImageWorkflowView extends Said {
   capability: ImageWorkflowCapability;
   pending: readonly PendingImageRequest[];
   /** Quoted requests that wait for `confirmQuote`. */
@@ -52,25 +56,15 @@ export interface ImageWorkflowView {
   busy: boolean;
   /** Requests are leaving. The form may change meanwhile without harm, but a page does better to lock it. */
   isSending: boolean;
-  /** What the notice says, and what it speaks of: requests by their ids, and fields of the form. */
-  message: string;
-  hasFailed: boolean;
-  about: readonly string[];
-  fields: readonly string[] | 'all';
-  place: number;
 }
 
 export const initialWorkflowView: ImageWorkflowView = {
+  ...nothingSaid,
   capability: capabilityBeingRead,
   pending: [],
   review: null,
   busy: false,
   isSending: false,
-  message: '',
-  hasFailed: false,
-  about: [],
-  fields: [],
-  place: 0,
 };
 
 export interface WorkflowParts extends TaskParts {
@@ -106,7 +100,7 @@ export function createWorkflowRun({ account, settings, options, parts }: Workflo
   const ends = createBatchEnds();
   const delivery = createEventDelivery({ tasks: parts.tasks, clock: parts.clock, tell: hear });
   const { said, followDraft, expectAnswer, tell, tellTrouble, troubleIsOver } = createRequestNotice({
-    tasks: parts.tasks,
+    voice: options().notice?.requests ?? createVoice(parts.tasks),
     draftRevision: () => options().draftRevisionRef.current,
     isWanted: () => isAlive,
     deliver: delivery.deliver,
