@@ -182,7 +182,7 @@ test('what is found after it was given up is no longer said to be a failure that
   await expect.element(message).toBeEmptyDOMElement();
 });
 
-test('a press with an older model ends what was said of the 3.5 model before', async () => {
+test('a press with an older model ends what was said of the newer road before', async () => {
   readPhotos = () => Promise.reject(new Refusal('生成参数已变化，尚未提交；请重新点击生成', { code: formChanged }));
   submit = () => Promise.reject(transportError('network_error'));
   const button = show();
@@ -197,7 +197,7 @@ test('a press with an older model ends what was said of the 3.5 model before', a
   await expect.element(message).toBeEmptyDOMElement();
 });
 
-test('what is said of the 3.5 model after a press with an older one is heard', async () => {
+test('what is said of the newer road after a press with an older model is heard', async () => {
   let fail = () => {};
   newer.answers.query = (id) => new Promise((answer) => (fail = () => answer(taskReply(id, 'failed'))));
   readPhotos = async () => posterRequests(1, folder);
@@ -215,7 +215,7 @@ test('what is said of the 3.5 model after a press with an older one is heard', a
   await expect.element(message).toHaveTextContent('生成失败');
 });
 
-test('why the last press has failed is read, also when a picture of the 3.5 model has failed meanwhile', async () => {
+test('why the last press has failed is read, also when a picture of the newer road has failed meanwhile', async () => {
   let fail = () => {};
   newer.answers.query = (id) => new Promise((answer) => (fail = () => answer(taskReply(id, 'failed'))));
   readPhotos = async () => posterRequests(1, folder);
@@ -275,7 +275,7 @@ test('what was left unsent is saved where the page saves by then', async () => {
   await expect.poll(() => host.saveGeneratedImages.mock.calls).toMatchObject([[{ outputDir: 'E:\\新图片' }]]);
 });
 
-test.each(['an older model', 'the 3.5 model'])(
+test.each(['an older model', 'one on the newer road'])(
   'pictures of %s whose folder was gone come into the one that is chosen then',
   async (model) => {
     host = savingHost((_image, _index, outputDir) => (outputDir === folder ? noFolder : ''));

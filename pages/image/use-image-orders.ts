@@ -36,7 +36,7 @@ type OrderPage = {
 interface FormOrder {
   /** One for each request, in their order (`thingKey`). */
   things: readonly string[];
-  /** Of a form of the 3.5 model: what its requests carry, and the size that it asks for. */
+  /** Of a form on the newer road: what its requests carry, and the size that it asks for. */
   newer?: { draftKey: string; tier: string } | false;
 }
 
@@ -57,7 +57,7 @@ export function useImageOrders(
   const [isSubmitting, setSubmitting] = useState(false);
   /** Presses on the older road whose pictures are still to come. */
   const [openPresses, setOpenPresses] = useState(0);
-  /** What the page speaks of. Pictures of the 3.5 model can be saved once more. */
+  /** What the page speaks of. Pictures of the newer road can be saved once more. */
   const [shown, setShown] = useState({ taskId: '', canSaveAgain: false });
   const draftRevisionRef = useRef(0);
   const workflow = useImageGenerationWorkflow({
@@ -127,7 +127,7 @@ export function useImageOrders(
     await workflow.beginQuote(upload, { draftKey });
   }
 
-  /** What the main button does with a form of the 3.5 model. */
+  /** What the main button does with a form on the newer road. */
   function newerButton({ draftKey, tier }: { draftKey: string; tier: string }) {
     const { pending, busy, capability } = workflow;
     const rest = busy ? [] : unsentOfDraft(pending, draftKey);

@@ -9,9 +9,6 @@ import {
 import { type ImageModelSelection, validateImageModelSelection } from '../core/contracts/image-models/selection.ts';
 import { refuseUnless } from '../core/contracts/refuse-unless.ts';
 
-/** Goes over the newer road; all others go over the older one. */
-export const newerModel = 'image_gpt_2_5';
-
 export const isOutfitModel = (model: unknown): model is ImageModelId =>
   allImageModelOptions.some(({ value }) => value === model);
 

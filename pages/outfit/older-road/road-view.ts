@@ -38,7 +38,7 @@ export interface OutfitLegacyEvent {
 /** Requests that were written down and can be sent while nothing about them changes. */
 export interface OutfitLegacyReview {
   reviewKey: string;
-  /** The older route names no price before it is sent. */
+  /** The older road names no price before it is sent. */
   totalPoints: null;
   tasks: readonly OutfitLegacyPendingRequest[];
   revision: number;

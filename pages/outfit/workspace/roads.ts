@@ -1,3 +1,4 @@
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import {
@@ -8,10 +9,10 @@ import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-co
 import type { ImageWorkflowOptions } from '../../core/tasks/image-requests/workflow-run.ts';
 import type { OutfitLegacyPendingRequest, OutfitPage } from '../older-road/pending-outfit.ts';
 import { createOutfitLegacyWorkflow } from '../older-road/workflow.ts';
-import { newerModel, type OutfitParameters } from '../outfit-models.ts';
+import type { OutfitParameters } from '../outfit-models.ts';
 import type { TwoRoadSetup } from './two-road-view.ts';
 
-/** The two roads to paid pictures: one for the 3.5 model, one for all others. */
+/** The two roads to paid pictures. */
 export function createRoads(
   { account, apiClient, businessMode, state, parts }: TwoRoadSetup,
   page: OutfitPage,
@@ -45,11 +46,11 @@ export function createRoads(
 
   /** What the road of the model offers. */
   const capabilityOf = (model: string): ImageWorkflowCapability =>
-    model === newerModel ? known : older.capability(model);
+    isOnNewerRoad(model) ? known : older.capability(model);
 
   /** The tiers that the service names for a model; nothing where the model's own list holds. */
   function offeredTiers(model: string) {
-    return model === newerModel && known.available ? known.resolutionOptions : undefined;
+    return isOnNewerRoad(model) && known.available ? known.resolutionOptions : undefined;
   }
 
   /** Whether the service takes pictures with these settings at the moment. */
@@ -72,7 +73,7 @@ export function createRoads(
   return {
     newer,
     older,
-    roadOf: (model: string | undefined) => (model === newerModel ? newer : older),
+    roadOf: (model: string | undefined) => (isOnNewerRoad(model) ? newer : older),
     capabilityOf,
     offeredTiers,
     assertOffered,

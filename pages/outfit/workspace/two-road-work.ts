@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { accountScopeOf, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { isToBeFollowed, isUnsent, type PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { initialWorkflowView } from '../../core/tasks/image-requests/workflow-run.ts';
@@ -11,7 +12,7 @@ import { hasComeSince } from '../../core/tasks/saving/saving-turns.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
 import type { OutfitPage } from '../older-road/pending-outfit.ts';
 import { initialOutfitLegacyView } from '../older-road/road-view.ts';
-import { newerModel, type OutfitParameters } from '../outfit-models.ts';
+import type { OutfitParameters } from '../outfit-models.ts';
 import { createDraftStore, type FormDraft } from './draft-store.ts';
 import { createRoads } from './roads.ts';
 import type { Activity, TwoRoadSetup, TwoRoadView } from './two-road-view.ts';
@@ -209,7 +210,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
       refuseUnless(!cancelRequested, '本批尚未提交的任务已停止');
     };
     const records = () => build(assertWanted);
-    if (model === newerModel) {
+    if (isOnNewerRoad(model)) {
       // The ledger checks each of them before it takes it.
       const requests = async () => (await records()) as readonly PendingImageRequest[] as PendingImageRequest[];
       await newer.operations.beginQuote(requests, draftKey ? { draftKey } : {});
@@ -221,7 +222,7 @@ export function createTwoRoadWork<Form extends { settings: OutfitParameters }>(
     cancelRequested = false;
     for (const { id, ...named } of left) roadOf(model).operations.changeFolder(id, state().outputDir, named);
     const ids = left.map(({ id }) => id);
-    if (model === newerModel) await newer.operations.recoverPending(ids);
+    if (isOnNewerRoad(model)) await newer.operations.recoverPending(ids);
     else await older.operations.sendUnsent(ids);
   }
 
