@@ -133,6 +133,18 @@ test.each([
   expect([left.length, client.deleteCanvas.mock.calls]).toEqual([4 - deleted.length, deleted]);
 });
 
+test('a resting hand can try again where the service has kept the first canvas, also after it has deleted others there', async () => {
+  const canvases = keep(3);
+  render(<List />);
+  client.deleteCanvas.mockImplementationOnce(async () => canvases.splice(0, 1));
+  client.deleteCanvas.mockImplementationOnce(async () => refuse());
+  await deleteAt(0);
+  await deleteAt(0);
+  await expect.element(page.getByText('暂不能删除')).toBeVisible();
+  await deleteAt(0);
+  expect(client.deleteCanvas.mock.calls).toEqual([['0'], ['1'], ['1']]);
+});
+
 test('a resting hand deletes no canvas that slides under it when the last row has gone', async () => {
   keep(12);
   Object.assign(box.style, { height: '600px', overflow: 'auto' });

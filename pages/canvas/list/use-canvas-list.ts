@@ -39,6 +39,8 @@ export function useCanvasList(client: ListClient) {
   const [busy, setBusy] = useState('');
   /** Whatever a reading brings of them, they stay away, unless the service refuses. */
   const [deletedIds, setDeletedIds] = useState<readonly string[]>([]);
+  /** What deletions have brought to the first place, and what was there before them. */
+  const [heirs, setHeirs] = useState<Readonly<Record<string, string>>>({});
   /** Why some of them are back. */
   const [refusals, setRefusals] = useState<Readonly<Record<string, string>>>({});
   const [hasOlder, setHasOlder] = useState(false);
@@ -93,10 +95,14 @@ export function useCanvasList(client: ListClient) {
     }
   }
 
+  const shown = items.filter(({ id }) => !deletedIds.includes(id));
+  const [first, second] = shown;
+  const firstId = first && (heirs[first.id] ?? first.id);
+
   return {
-    items: items.filter(({ id }) => !deletedIds.includes(id)),
-    /** As it was read, also when it is deleted. A copy, or what was worked on, comes first and moves all others. */
-    firstId: items[0]?.id,
+    items: shown,
+    /** Stays the same through deletions. A copy, or what was worked on, comes first and moves all others. */
+    firstId,
     loading,
     error,
     loadError,
@@ -121,6 +127,7 @@ export function useCanvasList(client: ListClient) {
     /** Others are deleted or made meanwhile, so it leaves `busy` alone. */
     remove: async (id: string) => {
       setError('');
+      if (firstId && second && id === first?.id) setHeirs({ ...heirs, [second.id]: firstId });
       setDeletedIds((ids) => [...ids, id]);
       try {
         await client.deleteCanvas(id);
