@@ -64,6 +64,12 @@ function passWeekend(): void {
   start();
 }
 
+/** For that the history writes a new record, which doesn't say what was ordered. */
+function saveAgain(): void {
+  passWeekend();
+  tasks.upsertGenerationTask(storedTask({ id: 'one-1', ...states.made, updatedAt: new Date(now).toISOString() }));
+}
+
 test('a thing is the same in other models and with other spaces around its words, and in no other page, words or ratio', () => {
   const key = thingKey('white', 'domestic', ['甲.png'], '晨光', '1:1');
   expect(thingKey('white', 'domestic', ['甲.png'], ' 晨光\n', '1:1')).toBe(key);
@@ -110,6 +116,7 @@ test.each([
   ['a restart', start],
   ['a busy day', fillList],
   ['a weekend', passWeekend],
+  ['one of them was saved once more', saveAgain],
 ])('pictures still count after %s, each once', (_, pass) => {
   put('one', 'made', { outputCount: '2', resultImages: ['plrn-local://a', 'plrn-local://b'] });
   // In the end each picture has a card of its own.
@@ -207,6 +214,13 @@ test('what was made good shows again once the service has it after all, and its 
   put('press1-1', 'running');
   put('press1-1', 'failed');
   expect(failure()?.madeGoodBy).toBeUndefined();
+});
+
+test('a failure is also made good after the clock was set back', () => {
+  put('one', 'failed');
+  now -= 86_400_000;
+  put('two', 'made');
+  expect(tasks.loadGenerationTasks().filter(isMadeGood)).toMatchObject([{ id: 'one', madeGoodBy: 'two' }]);
 });
 
 test('a failure that the list has dropped is made good, too', () => {

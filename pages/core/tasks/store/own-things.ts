@@ -87,10 +87,14 @@ const hasLeft = (task: StoredGenerationTask): boolean =>
   (mayHaveLeft(task) && !isHeldElsewhere(task)) ||
   (hasEnded(task) && !isAt(task, 'cancelled'));
 
-/** Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. */
-function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask): boolean {
+/**
+ * Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. An
+ * end that lies ahead was written before the clock was set back.
+ */
+function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask, now: number): boolean {
   const orderedAt = Date.parse(createdAt) + (createdAt.includes('.') ? 0 : 999);
-  return Date.parse(inVainSince(task)) <= orderedAt;
+  const endedAt = Date.parse(inVainSince(task));
+  return endedAt <= orderedAt || endedAt > now;
 }
 
 /** Nothing of it was made. */
@@ -121,7 +125,7 @@ const mostNoted = 5_000;
  * What the account has ordered, also once the list of tasks has forgotten it: a closed card takes its record along, and after
  * a busy day or a weekend the list drops what is settled.
  */
-export function createOwnThings(storage: TextStore) {
+export function createOwnThings({ storage, now }: { storage: TextStore; now: () => number }) {
   let read = { text: '', noted: new Map<string, OwnThing>() };
   let known: { tasks: Tasks; noted: typeof read.noted; own: OwnThings } | undefined;
 
@@ -141,7 +145,7 @@ export function createOwnThings(storage: TextStore) {
     ownThings(tasks: Tasks): OwnThings {
       const noted = readNoted();
       if (known?.tasks !== tasks || known.noted !== noted) {
-        const listed = new Set(tasks.map(({ id }) => id));
+        const listed = new Set(tasks.filter(isOfThing).map(({ id }) => id));
         const others = [...noted].flatMap(([id, own]) => (listed.has(id) ? [] : own));
         known = { tasks, noted, own: byThing([...others, ...tasks.flatMap((task) => ownThingOf(task) ?? [])]) };
       }
@@ -160,7 +164,8 @@ export function createOwnThings(storage: TextStore) {
         if (own) noted.set(id, own);
       };
       for (const id of madeGood) put(id);
-      for (const task of [...closed, ...tasks]) {
+      // A record that the history has written anew doesn't say what was ordered.
+      for (const task of [...closed, ...tasks].filter(isOfThing)) {
         if (isAt(task, 'open', 'lost') && !closed.includes(task)) continue;
         // In the end each picture of a request has a record of its own.
         const request = batchStorageGroupId(task.id);
@@ -197,7 +202,7 @@ export function createOwnThings(storage: TextStore) {
             isSame(task, later) &&
             !madeGood.has(task.id) &&
             countOrdered(task) <= ordered &&
-            hadEnded(task, later),
+            hadEnded(task, later, now()),
         );
         const failure = meant.find((task) => poseOf(task) === poseOf(later)) ?? meant[0];
         if (failure) madeGood.set(failure.id, later.id);

@@ -46,7 +46,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   const closingWatchers = new Set<(ids: readonly string[]) => void>();
   /** By account, what the list has dropped since the program was started. */
   const dropped = new Map<string, Map<string, StoredGenerationTask>>();
-  const things = createOwnThings(parts.storage);
+  const things = createOwnThings(parts);
 
   function readList(): StoredGenerationTask[] {
     try {
