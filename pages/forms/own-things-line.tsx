@@ -8,8 +8,6 @@ export type OwnThingsLineProps = {
   things: readonly string[];
   /** Of a page that has a list of its own. */
   own?: OwnThings;
-  /** What another line on the page speaks of: the same isn't said twice. */
-  said?: readonly string[];
 } & (
   | { unit: '张' | '项' | '条' | '个商品'; drawn?: undefined }
   /** The service draws anew from the same words. */
@@ -17,15 +15,15 @@ export type OwnThingsLineProps = {
 );
 
 /** Right above the main button: how much of what the next press makes the seller has already. It bars nothing. */
-export function OwnThingsLine({ things, own, said = [], unit, drawn }: OwnThingsLineProps) {
+export function OwnThingsLine({ things, own, unit, drawn }: OwnThingsLineProps) {
   const listed = useSyncExternalStore(watchGenerationTasks, ownThings);
-  const [count = 0, countSaid] = [things, said].map((some) => countOwn(own ?? listed, some, drawn !== undefined));
+  const count = countOwn(own ?? listed, things, drawn !== undefined);
   const text = drawn
     ? `同样要求的${drawn}已有 ${count} ${drawn === '图片' ? '张' : '条'}（含处理中、未保存），新${drawn}另外扣点`
     : `其中 ${count} ${unit}已有（含处理中、未保存），再次生成会重新扣点`;
   return (
     <Message bare className="hint">
-      {count > 0 && count !== countSaid && text}
+      {count > 0 && text}
     </Message>
   );
 }

@@ -6,7 +6,6 @@ import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
 import { rememberDefaultOutputRoot, rememberedOutputDir } from '../core/tasks/output-folders.ts';
 import { createRuntime } from '../core/tasks/run-steps.ts';
-import { byThing } from '../core/tasks/store/own-things.ts';
 import { render } from '../ui/render.fixture.ts';
 import { pressElsewhere } from '../ui/second-click.fixture.ts';
 import { DraftBoundInput } from './draft-bound-field.tsx';
@@ -82,18 +81,6 @@ test('while a page is at work, what hasn’t left yet counts as under way, and c
   expect(cancel).toHaveBeenCalledOnce();
   show(<PendingRequests requests={requests} busy={false} onCancel={cancel} />);
   expect(counts()).toEqual(['1 个任务处理中', '2 个任务未提交、未扣点取消未提交请求']);
-});
-
-test('what the seller has of what both buttons make is said once', () => {
-  const own = byThing(['杯子', '鞋子', '鞋子'].map((thing) => ({ thing, pictures: 1 })));
-  const said = (...things: string[]) => {
-    const line = { own, unit: '张', things: ['鞋子'] } as const;
-    const ofOtherForms = { count: 1, own: { ...line, things, said: line.things }, onSend: vi.fn() };
-    const unsent = [{ generationSubmissionState: 'quote_changed' }] as const;
-    show(<PendingRequests requests={unsent} busy={false} ofOtherForms={ofOtherForms} onCancel={vi.fn()} />);
-    return page.getByText(/已有/).elements().length;
-  };
-  expect([said('杯子', '鞋子'), said('杯子'), said('台灯')]).toEqual([1, 0, 0]);
 });
 
 test('a feedback button shows the outcome for a moment and runs its action once', async () => {

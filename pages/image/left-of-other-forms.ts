@@ -14,9 +14,5 @@ export function leftOfOtherForms(
 ) {
   const left = unsentOfDraft(pending).filter(({ details }) => details?.generationDraftKey !== draftKey);
   const ids = left.map(({ id }) => id);
-  return {
-    count: left.length,
-    own: { ...own, things: thingsOfPress(left, []), said: own.things },
-    onSend: () => void send(ids),
-  };
+  return { count: left.length, own: { ...own, things: thingsOfPress(left, []) }, onSend: () => void send(ids) };
 }

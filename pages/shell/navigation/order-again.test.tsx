@@ -101,6 +101,25 @@ test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer']
   },
 );
 
+test('white: of what another form has left, the seller has a number of its own', async () => {
+  const [{ fill, button }] = Object.values(orderPages.white) as [OrderPage];
+  open('white');
+  await fill();
+  for (const [model, end, charges] of [
+    ['Ombrix3.5', 'unsent', 1],
+    ['Ombrix3.0', 'completed', 3],
+  ] as const) {
+    await page.getByLabelText(/模型$/).selectOptions(model);
+    shop.ends = ['completed', end];
+    pressElsewhere();
+    await page.getByRole('button', { name: button }).click();
+    await expect.poll(() => shop.charges.length).toBe(charges);
+  }
+  await expect.element(page.getByRole('button', { name: /^继续生成上次的 1 张/ })).toBeVisible();
+  await page.getByRole('button', { name: '删除图片2' }).click();
+  await expect.poll(() => page.getByText(lineOf('张', 1)).elements().length).toBe(2);
+});
+
 test.each(['商品套图', '商品套图 with Ombrix3.5'])('%s goes on showing what the list has dropped', async (name) => {
   const { fill, model = 'Ombrix3.0', button } = orderPages.ecommerce_set_designer[name] as OrderPage;
   open('ecommerce_set_designer');
