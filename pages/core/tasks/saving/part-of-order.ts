@@ -10,12 +10,6 @@ export function missingText({ details }: Pick<StoredGenerationTask, 'details'>):
   return came ? `部分成功：成功 ${came} 张` : '';
 }
 
-/** How many pictures of its order haven't come. */
-export function missingCount({ details, outputCount, resultImages = [] }: StoredGenerationTask): number {
-  const [came, ordered] = details?.[cameOfOrder]?.split('/') ?? [resultImages.length, outputCount];
-  return Math.max(Number(ordered) - Number(came), 0) || 0;
-}
-
 /**
  * What a record says once its files are there. Where others of its order are missing it goes on saying so, or the next press
  * would pay for all of them without a word.
