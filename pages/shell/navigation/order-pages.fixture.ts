@@ -23,6 +23,8 @@ export interface OrderPage {
   /** What changes nothing in the end, such as the same file once more. */
   redo?: () => Promise<void>;
   isSingle?: true;
+  /** After a restart the form is as it was left. */
+  isKept?: true;
   button: string | RegExp;
   /** Closes what tells that all has ended. */
   close?: string;
@@ -184,6 +186,7 @@ const buyerShow = {
 const film = {
   isSingle: true,
   fill: () => page.getByRole('textbox', { name: '提示词' }).fill('杯子转动'),
+  add: () => page.getByRole('textbox', { name: '提示词' }).fill('镜头上升'),
   async redo() {
     await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动。');
     await page.getByRole('textbox', { name: '提示词' }).fill('杯子转动');
@@ -197,6 +200,10 @@ const motion = {
     await uploadFilm();
     await upload('添加参考图')('甲');
   },
+  async add() {
+    await page.getByRole('button', { name: '删除图1' }).click();
+    await upload('添加参考图')('乙');
+  },
   async redo() {
     await page.getByRole('button', { name: '删除图1' }).click();
     await upload('添加参考图')('甲');
@@ -207,6 +214,7 @@ const motion = {
 const tools = {
   isSingle: true,
   fill: uploadFilm,
+  add: () => page.getByText('4K', { exact: true }).click(),
   redo: uploadFilm,
   button: '开始处理',
   unit: '条',
@@ -222,6 +230,28 @@ const buyerShows: Omit<OrderPage, 'unit'> = {
     await page.getByRole('button', { name: '填入空白商品类型' }).click();
   },
   button: /^开始生成/,
+};
+
+const list = async (text: string) => {
+  await page.getByLabelText('文案内容').fill(text);
+  await page.getByRole('button', { name: '加入文案清单' }).click();
+  await page.getByRole('button', { name: '下一步：配音' }).click();
+};
+
+/** A press voices what is missing alone. */
+export const speech: OrderPage = {
+  async fill() {
+    await page.getByLabelText('文案内容').fill('早安');
+    await page.getByRole('button', { name: '加入文案清单' }).click();
+    await list('晚安');
+  },
+  async add() {
+    await page.getByRole('button', { name: '修改文案' }).click();
+    await list('午安');
+  },
+  redo: () => page.getByRole('button', { name: /男声/ }).click(),
+  button: '生成音频',
+  unit: '条',
 };
 
 /** These order nothing again. */
@@ -320,7 +350,8 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
       async fill() {
         await page.getByText('文件夹批量', { exact: true }).click();
         await uploadFolder('甲乙');
-        await choosePoses(1);
+        // The page has kept those of an earlier start.
+        if (page.getByRole('button', { name: '打开姿势库', disabled: false }).query()) await choosePoses(1);
       },
       async redo() {
         await page.getByRole('button', { name: '新建批次' }).click();
@@ -342,6 +373,7 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
         pressElsewhere();
       },
       add: () => upload('添加服装图')('丁'),
+      isKept: true,
       button: /^开始生成/,
       unit: '图片',
     },
@@ -355,6 +387,7 @@ export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<R
         await upload('本地批量添加模特')('丙');
       },
       add: () => upload('本地批量添加衣服')('丁'),
+      isKept: true,
       button: /^开始生成/,
       unit: '张',
       // A press makes what is missing alone, until something changes.

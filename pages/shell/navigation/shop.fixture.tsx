@@ -14,10 +14,12 @@ import type { Fields } from '../../core/base/read-first.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { hasEnded } from '../../core/base/task-states.ts';
 import { imageService, lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { createLegacySweep } from '../../core/tasks/older-requests/legacy-sweep.ts';
 import { rememberDefaultOutputRoot } from '../../core/tasks/output-folders.ts';
 import { noDownload, savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { loadGenerationTasks, upsertGenerationTasks } from '../../core/tasks/store/task-store.ts';
+import { taskParts } from '../../core/tasks/task-parts.ts';
 import { posePage } from '../../pose/workspace/pose-page.fixture.ts';
 import { Layer } from '../../ui/index.ts';
 import { render } from '../../ui/render.fixture.ts';
@@ -32,25 +34,32 @@ let session = { access_token: 't', actor_user_id: 7 };
 /** Each photo has an address of its own. */
 let uploads = 0;
 
+/** Nobody pays for what has failed. */
+type Taken = 'running' | 'completed' | 'failed';
+
 const newShop = () => ({
   /** Ids of what was paid for. */
   charges: [] as string[],
-  /** Of the next requests, in their order. Later ones are made at once. */
-  ends: [] as ('refused' | 'repriced' | 'unsent' | 'lost' | 'running' | 'completed')[],
+  /** Of the next requests, in their order. Later ones are made at once. What is unanswered is made, too. */
+  ends: [] as ('refused' | 'repriced' | 'unsent' | 'lost' | 'unanswered' | Taken)[],
   /** Until then no photo reaches the service. */
   uploading: undefined as Promise<void> | undefined,
   /** Until then nothing that is running is made. */
   drawing: undefined as Promise<void> | undefined,
   /** Until then the disk writes nothing. */
   saving: undefined as Promise<void> | undefined,
-  /** By request of the older road: how it stood when it was taken. */
-  taken: new Map<string, 'running' | 'completed'>(),
+  /** Ids of what got lost on its way. */
+  lost: [] as string[],
+  /** By request: how it stands. */
+  taken: new Map<string, Taken>(),
   /** Bodies of what was ordered, as they have reached the service. */
   received: [] as Fields[],
   /** Addresses of what the service has made or will make. */
   made: [] as string[],
   files: [] as { image: string; path: string }[],
   refusalOfSave: (_folder: string): string => '',
+  /** Pictures in the library of this computer. */
+  assets: [] as object[],
   /** No picture can be downloaded. */
   isLineDown: false,
   /** The service of 模特换姿, which remembers its tasks. */
@@ -105,48 +114,61 @@ function disk() {
 function libraryHost() {
   const bytes = async () => new Uint8Array(await (await photo('')).arrayBuffer());
   return {
-    importLocalAssets: async ({ files = [] }: ImportAssetsRequest) => ({
-      ok: true,
-      items: files.map(({ name }) => ({ id: name, name, kind: 'image' })),
-    }),
+    async importLocalAssets({ files = [] }: ImportAssetsRequest) {
+      const items = files.map(({ name }) => ({ id: name, name, kind: 'image' }));
+      shop.assets.push(...items);
+      return { ok: true, items };
+    },
+    listLocalAssets: async () => ({ ok: true, items: shop.assets, root: '' }),
     readLocalAssetFile: async (name: string) => ({ ok: true, name, bytes: await bytes() }),
     poseDownloadTemplate: bytes,
   };
 }
 
-/** Charges for every request that it takes. */
-function take(id: string): 'running' | 'completed' {
+function take(id: string): Taken {
   const end = shop.ends.shift();
   if (end === 'refused') throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
   if (end === 'repriced') throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
   if (end === 'unsent') throw transportError('network_error', { neverLeft: true });
+  if (end === 'lost') shop.lost.push(id);
   if (end === 'lost') throw transportError('network_error');
-  shop.charges.push(id);
-  return end ?? 'completed';
+  const state = end === 'unanswered' ? 'completed' : (end ?? 'completed');
+  shop.taken.set(id, state);
+  if (state === 'running') void shop.drawing?.then(() => shop.taken.set(id, 'completed'));
+  if (state !== 'failed') shop.charges.push(id);
+  if (end === 'unanswered') throw transportError('network_error');
+  return state;
 }
 
-const stateOf = (first: 'running' | 'completed' = 'running') => shop.drawing?.then(() => 'completed' as const) ?? first;
+async function stateOf(id: string): Promise<Taken> {
+  const state = shop.taken.get(id) ?? 'running';
+  return (state === 'running' && (await shop.drawing?.then(() => 'completed' as const))) || state;
+}
 
 const olderAddress = (id: string) => `https://img.example/${id}.png`;
-const olderReply = (id: string, status: 'running' | 'completed') => ({
+/** As many as were ordered. */
+function olderAddresses(id: string): string[] {
+  const { output_count: count } = shop.received.find((body) => body.client_request_id === id) ?? {};
+  return Array.from({ length: Number(count) || 1 }, (_, place) => olderAddress(place > 0 ? `${id}-${place}` : id));
+}
+const olderReply = (id: string, status: Taken) => ({
   task_id: `of-${id}`,
   client_request_id: id,
   query_path: `/client/generation/tasks/of-${id}`,
   status,
-  ...(status === 'completed' && { result_urls: [olderAddress(id)] }),
+  ...(status === 'completed' && { result_urls: olderAddresses(id) }),
 });
 
-const olderTask = async (id: string) => olderReply(id, await stateOf(shop.taken.get(id)));
+const olderTask = async (id: string) => olderReply(id, await stateOf(id));
 
 function service(): ApiClient {
   const { api, answers } = imageService();
-  let drawn: 'running' | 'completed' = 'completed';
   answers.submit = (id) => {
-    drawn = take(id);
+    const state = take(id);
     shop.made.push(`https://media.example/${id}.png`);
-    return taskReply(id, drawn);
+    return taskReply(id, state);
   };
-  answers.query = async (id) => taskReply(id, await stateOf(drawn));
+  answers.query = async (id) => taskReply(id, await stateOf(id));
   answers.lookup = (id) => lookupAnswer(id, shop.charges.includes(id) ? 'accepted' : 'not_found');
   const submitOlder =
     (form: (request: Fields) => { body: Fields }) => async (request: Fields, onBody?: (body: Fields) => void) => {
@@ -154,8 +176,9 @@ function service(): ApiClient {
       await onBody?.(body);
       shop.received.push(body);
       const id = String(body.client_request_id);
+      // Only the newer road knows its price beforehand.
+      if (shop.ends[0] === 'repriced') shop.ends[0] = 'refused';
       const status = take(id);
-      shop.taken.set(id, status);
       shop.made.push(olderAddress(id));
       return olderReply(id, status);
     };
@@ -180,6 +203,7 @@ function service(): ApiClient {
       submitOlder(() => ({ body }))(body, onBody),
     ...toolService(),
     ...wordService((body) => shop.received.push(body)),
+    ...voiceService(),
     submitGenerationV2: (form: Fields, onBody?: (body: object) => void) =>
       api.submitGenerationV2(form, (body) => {
         shop.received.push({ ...body });
@@ -190,7 +214,9 @@ function service(): ApiClient {
     submitDetailGeneration: submitOlder(detailCollageSubmission),
     async generateContentPackage(body: Fields) {
       shop.received.push(body);
-      return take(String(body.client_request_id)) && { body: '很好看' };
+      // Nobody has a text whose reply got lost.
+      if (shop.ends[0] === 'unanswered') shop.ends[0] = 'lost';
+      return { success: take(String(body.client_request_id)) !== 'failed', body: '很好看' };
     },
     queryTask: async (taskId: string, route?: 'v2') =>
       route === 'v2' ? api.queryTask(taskId, route) : olderTask(taskId.slice('of-'.length)),
@@ -202,23 +228,55 @@ const filmModel = {
   field_schema: { duration: { enum: [5] }, aspect_ratio: { enum: ['9:16'] } },
 };
 
+const wordsOfJobs = { running: 'processing', completed: 'succeeded', failed: 'failed' } as const;
+
+/** What the service has taken of the requests that name this, the newest first. */
+const jobsNaming = (field: string) =>
+  shop.received
+    .flatMap((body) => {
+      const id = String(body.client_request_id);
+      const state = shop.taken.get(id);
+      return state && body[field] ? { ...body, task_id: `of-${id}`, status: wordsOfJobs[state] } : [];
+    })
+    .toReversed();
+
 /** Reads every film at once, and calls each by another id. */
 function toolService() {
   let read = 0;
-  const jobs: Fields[] = [];
-  const quotes = [{ tool: 'enhance_fast', resolution: '1080p', points: 6 }];
+  let metadata: Fields = {};
+  const quotes = ['1080p', '4k'].map((resolution) => ({ tool: 'enhance_fast', resolution, points: 6 }));
+  const outputs = [{ kind: 'video', url: 'https://img.example/1.mp4' }];
+  const jobs = () => jobsNaming('preparation_id').map((job) => ({ ...job, job_id: job.task_id, outputs }));
   return {
-    prepareVideoToolsUpload: async () => ({ uploadUrl: 'https://up.example', objectKey: 'o' }),
+    async prepareVideoToolsUpload({ fileName, size }: Fields) {
+      metadata = { file_name: fileName, size };
+      return { uploadUrl: 'https://up.example', objectKey: 'o' };
+    },
     uploadVideoToolsFile: async () => {},
     completeVideoToolsUpload: async () => ({ asset_id: 'p' }),
-    prepareVideoTool: async () => ({ preparation_id: `p${++read}`, status: 'ready', quotes }),
+    prepareVideoTool: async () => ({ preparation_id: `p${++read}`, status: 'ready', quotes, metadata }),
     getVideoToolsCapabilities: async () => ({}),
-    listVideoToolJobs: async () => ({ items: jobs }),
-    async submitVideoTool({ client_request_id: id, tool, resolution }: Fields) {
-      take(String(id));
-      const outputs = [{ kind: 'video', url: 'https://img.example/1.mp4' }];
-      jobs.unshift({ job_id: `of-${id}`, client_request_id: id, tool, resolution, status: 'succeeded', outputs });
-      return jobs[0];
+    listVideoToolJobs: async () => ({ items: jobs() }),
+    getVideoToolJob: async (id: string) => jobs().find((job) => job.job_id === id),
+    async submitVideoTool(body: Fields) {
+      shop.received.push({ ...body, metadata });
+      take(String(body.client_request_id));
+      return jobs()[0];
+    },
+  };
+}
+
+function voiceService() {
+  const result = { audio_url: 'https://img.example/1.mp3' };
+  const audios = () =>
+    jobsNaming('script_text').map((audio) => ({ ...audio, ...(audio.status === 'succeeded' && { result }) }));
+  return {
+    listDigitalHumanTtsTasks: async () => ({ items: audios() }),
+    getDigitalHumanTtsTask: async (id: string) => audios().find((audio) => audio.task_id === id),
+    async submitDigitalHumanTtsTask(body: Fields) {
+      shop.received.push(body);
+      take(String(body.client_request_id));
+      return audios()[0];
     },
   };
 }
@@ -226,8 +284,10 @@ function toolService() {
 function poseService() {
   shop.poses ??= posePage();
   const { api, answers } = shop.poses;
-  answers.refuse = (id) => (take(id) === 'running' ? 'processing' : 'completed');
-  void shop.drawing?.then(() => answers.statuses.clear());
+  answers.refuse = (id) => {
+    const state = take(id);
+    return state === 'running' ? 'processing' : state;
+  };
   return {
     ...api,
     async uploadPoseAsset(...photo: Parameters<typeof api.uploadPoseAsset>) {
@@ -236,8 +296,14 @@ function poseService() {
     },
     async submitPose(...request: Parameters<typeof api.submitPose>) {
       shop.received.push({ ...poseSubmitBody(request[0]) });
+      const isUnanswered = shop.ends[0] === 'unanswered';
+      if (isUnanswered) shop.ends[0] = 'completed';
       const reply = await api.submitPose(...request);
-      shop.made.push(`https://media.example/${reply.mainTaskId}.png`);
+      const { mainTaskId: taskId } = reply;
+      const { statuses } = answers;
+      if (statuses.get(taskId) === 'processing') void shop.drawing?.then(() => statuses.delete(taskId));
+      shop.made.push(`https://media.example/${taskId}.png`);
+      if (isUnanswered) throw transportError('network_error');
       return reply;
     },
   };
@@ -271,10 +337,27 @@ export function agePageStore(days: number): void {
 /** `others`: calls that the service answers in another way. */
 export function open(id: PageId, businessMode: BusinessMode = 'domestic', others: Partial<ApiClient> = {}) {
   const apiClient = { ...(id === 'pose_studio' ? poseService() : service()), ...others };
-  const inputs = { title: '', businessMode, apiClient, session, active: true, canOpen: () => true } as const;
+  const callbacks = { canOpen: () => true, onTaskSettled: () => {} };
+  const inputs = { title: '', businessMode, apiClient, session, active: true, ...callbacks } as const;
   render(
     <Layer>
       <WorkspacePageRouter {...(inputs as unknown as PageInputs)} page={id} entry={undefined} />
     </Layer>,
   );
+}
+
+/** The program asks the service for what it has lost, as it does all the time. */
+export async function lookForLost(): Promise<void> {
+  agePageStore(1 / 24);
+  const client = {
+    lookupOriginalGenerationRequest: async (id: string) =>
+      (shop.taken.has(id)
+        ? { kind: 'accepted', taskId: `of-${id}`, queryPath: `/client/generation/tasks/of-${id}` }
+        : { kind: 'unresolved', reason: 'not_found' }) as never,
+    queryTask: async (taskId: string) => olderTask(taskId.slice('of-'.length)),
+  };
+  for (const later of [0, 3_600_000]) {
+    const clock = { ...taskParts.clock, now: () => Date.now() + later };
+    await createLegacySweep(client, session.actor_user_id, { ...taskParts, clock }).sweep();
+  }
 }

@@ -16,7 +16,12 @@ export function wordService(take: (body: Fields) => void) {
     };
   const conversation = { id: 'c1', context: {} };
   return {
-    getDigitalHumanOptions: async () => ({ voice_list: [{ id: 'v1', name: '少女音色' }] }),
+    getDigitalHumanOptions: async () => ({
+      voice_list: [
+        { id: 'v1', name: '少女音色' },
+        { id: 'v2', name: '播报男声' },
+      ],
+    }),
     listDigitalHumanHistory: async () => ({}),
     listDigitalHumanTtsTasks: async () => ({}),
     generateDigitalHumanScript: answer({ script: '开场' }),
