@@ -354,7 +354,11 @@ export async function lookForLost(): Promise<void> {
       (shop.taken.has(id)
         ? { kind: 'accepted', taskId: `of-${id}`, queryPath: `/client/generation/tasks/of-${id}` }
         : { kind: 'unresolved', reason: 'not_found' }) as never,
-    queryTask: async (taskId: string) => olderTask(taskId.slice('of-'.length)),
+    // Doesn't wait until it is made.
+    async queryTask(taskId: string) {
+      const id = taskId.slice('of-'.length);
+      return olderReply(id, shop.taken.get(id) ?? 'running');
+    },
   };
   for (const later of [0, 3_600_000]) {
     const clock = { ...taskParts.clock, now: () => Date.now() + later };
