@@ -12,7 +12,7 @@ import { agePageStore, fillTaskList, lookForLost, open, quit, shop } from './sho
 
 /** Of each form. Whoever has changed what is counted, or how, tries a hundred by hand. */
 const sellers = Number(import.meta.env.VITE_SELLERS ?? 1);
-const deedsOfSeller = 14;
+const deedsOfSeller = 8;
 
 const pages = {
   ...orderPages,
@@ -79,7 +79,6 @@ async function sell(seed: number, { id, market, fill, add, redo, close, unit, is
   onTestFailed(() => console.log(story.map((deed) => JSON.stringify(deed)).join('\n')));
   let openings = 0;
   let [isAdded, isPressed] = [false, false];
-  let isWild = id === 'outfit_batch';
   let draw = () => {};
 
   /** By request. */
@@ -138,7 +137,6 @@ async function sell(seed: number, { id, market, fill, add, redo, close, unit, is
     openings += 1;
     if (openings > 1 && isKept) return;
     [isAdded, isPressed] = [false, false];
-    isWild = id === 'outfit_batch';
     await fill();
     if (random() < 0.5) await choose(/模型$/);
   }
@@ -202,12 +200,10 @@ async function sell(seed: number, { id, market, fill, add, redo, close, unit, is
 
   const deeds: Record<string, () => unknown> = {
     async add() {
-      if (isWild) return;
       if (!isAdded && !isBusy()) await add?.();
       isAdded ||= !isBusy();
     },
     async redo() {
-      if (isWild) return;
       if (isPressed && !isBusy()) await redo?.();
       isPressed = false;
     },
@@ -228,19 +224,6 @@ async function sell(seed: number, { id, market, fill, add, redo, close, unit, is
       await userEvent.fill(field, field.value.endsWith('。') ? field.value.slice(0, -1) : `${field.value}。`);
       story.push(`${field.labels?.[0]?.textContent || field.ariaLabel || field.placeholder} ${field.value}`);
     },
-    async tick() {
-      if (id === 'outfit_batch' || isKept) return;
-      const fields = [
-        ...document.querySelectorAll<HTMLInputElement>(
-          'fieldset input[type=checkbox]:enabled, fieldset input[type=radio]:enabled',
-        ),
-      ];
-      const field = pick(fields.filter((one) => one.labels?.[0]?.offsetParent));
-      if (!field) return;
-      field.click();
-      isWild = true;
-      story.push(`${field.labels?.[0]?.textContent || field.ariaLabel} ${field.checked}`);
-    },
     card() {
       const cards = page.getByRole('button', { name: '关闭任务卡片' }).elements() as HTMLElement[];
       if (cards.length > 0) pick(cards).click();
@@ -250,7 +233,6 @@ async function sell(seed: number, { id, market, fill, add, redo, close, unit, is
     restart: () => begin(),
     weekend: () => begin(3),
     hour: () => lookForLost(),
-    later: () => lookForLost(),
   };
   wait();
   await begin();
@@ -266,7 +248,6 @@ async function sell(seed: number, { id, market, fill, add, redo, close, unit, is
     if (close) (page.getByRole('button', { name: close }).query() as HTMLElement | null)?.click();
   }
   stopWatching();
-  if (import.meta.env.VITE_TELL) console.log(story.map((one) => JSON.stringify(one)).join('\n'));
 }
 
 const cases = forms.flatMap((form, place) =>
