@@ -145,16 +145,22 @@ test('a resting hand can try again where the service has kept the first canvas, 
   expect(client.deleteCanvas.mock.calls).toEqual([['0'], ['1'], ['1']]);
 });
 
-test('a resting hand deletes no canvas that slides under it when the last row has gone', async () => {
-  keep(12);
-  Object.assign(box.style, { height: '600px', overflow: 'auto' });
-  render(<List />);
-  await expect.poll(shown).toHaveLength(12);
-  box.scrollTo(0, box.scrollHeight);
-  await deleteAt(11); // the only one in its row of four
-  await deleteAt(7);
-  expect(client.deleteCanvas.mock.calls).toEqual([['11']]);
-});
+test.each([
+  ['a row of four', 12, 7, {}],
+  ['the first row of one', 2, 0, { width: '260px' }],
+])(
+  'a resting hand deletes no canvas that slides under it when the last row has gone: %s',
+  async (_row, count, under, size) => {
+    keep(count);
+    Object.assign(box.style, { height: '600px', overflow: 'auto', ...size });
+    render(<List />);
+    await expect.poll(shown).toHaveLength(count);
+    box.scrollTo(0, box.scrollHeight);
+    await deleteAt(count - 1); // the only one in its row
+    await deleteAt(under);
+    expect(client.deleteCanvas.mock.calls).toEqual([[`${count - 1}`]]);
+  },
+);
 
 test('canvases that are gone stay away though the replies got lost', async () => {
   const canvases = keep(3);

@@ -133,7 +133,7 @@ function CanvasCard({ item, list, onOpen }: Pick<CanvasListPageProps, 'list' | '
   return (
     <Card
       title={title}
-      thing={before?.id ?? list.firstId} // what a deletion brings under a resting hand has the same one before it
+      thing={before?.id ?? `first ${list.firstId}`} // the same for what a deletion brings under a resting hand
       error={list.refusals[id]}
       picture={
         <Picture alt={`打开画布：${title}`} className={s.cover} onOpen={() => isMeantClick() && onOpen(item)}>
