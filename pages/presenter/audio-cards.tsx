@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Badge, Button, Check, Empty, SectionHead } from '../ui/index.ts';
 import { presenterErrorText } from './error-text.ts';
 import { MediaButton } from './media-button.tsx';
+import { OlderTasks } from './older-tasks.tsx';
 import { AudioPlayer } from './players.tsx';
 import s from './presenter.module.css';
 import type { StepProps } from './step-props.ts';
@@ -43,7 +44,7 @@ export function AudioResults(props: StepProps) {
           }
         />
       </div>
-      {view.audios.length === 0 ? (
+      {view.audios.length === 0 && !view.older.audios ? (
         <Empty icon={AudioLines} title="还没有音频">
           选择音色后生成，或刷新历史音频。
         </Empty>
@@ -54,6 +55,7 @@ export function AudioResults(props: StepProps) {
           ))}
         </ul>
       )}
+      <OlderTasks of="音频" work={work} view={view} />
     </>
   );
 }

@@ -292,6 +292,36 @@ test('before a film the seller reads when no audio has his text, or none has it 
   await expectWarning('当前音色还没有配音，视频仍按勾选的音频生成');
 });
 
+test('older audios and films come with a press on either button, also after a failure, until there are no more', async () => {
+  const done = { script_text: '你好', voice_id: 'v1', status: 'done' };
+  const tasks = (count: number) => Array.from({ length: count }, (_, place) => ({ ...done, task_id: `dh_${place}` }));
+  const [audios, films] = [tasks(60).map((task) => ({ ...task, task_type: 'tts' })), tasks(120)];
+  const list = (items: object[]) => async (limit: number, offset: number) => ({
+    items: items.slice(offset, offset + limit),
+  });
+  const listDigitalHumanHistory = vi.fn(list(films));
+  show({ listDigitalHumanHistory, listDigitalHumanTtsTasks: list(audios) });
+  await page.getByRole('tab', { name: '配音' }).click();
+  const cards = page.getByRole('listitem');
+  await expect.poll(() => cards.elements()).toHaveLength(50);
+  listDigitalHumanHistory.mockRejectedValueOnce(new Error('网络连接失败'));
+  await page.getByRole('button', { name: '加载更早的音频' }).click();
+  const again = page.getByRole('button', { name: '加载失败，重试' });
+  await expect.element(again).toBeVisible();
+  expect(cards.elements()).toHaveLength(50);
+  await again.click();
+  await expect.poll(() => cards.elements()).toHaveLength(60);
+  await expect.element(page.getByRole('button', { name: '加载更早的音频' })).not.toBeInTheDocument();
+
+  await page.getByText('历史记录', { exact: true }).click();
+  await expect.poll(() => cards.elements()).toHaveLength(60 + 100);
+  await page.getByRole('button', { name: '加载更早的视频' }).click();
+  await expect.poll(() => cards.elements()).toHaveLength(60 + 120);
+  await page.getByRole('tab', { name: '视频' }).click();
+  await expect.element(page.getByText('120 条').first()).toBeVisible();
+  expect(page.getByRole('button', { name: '加载更早的视频' }).query()).toBeNull();
+});
+
 test('quick clicks on 移除 take one text of the list, however many there are', async () => {
   show();
   for (const text of ['第一条', '第二条', '第三条']) {

@@ -2,13 +2,15 @@ import { localTimeText } from '../core/base/local-time.ts';
 import { readFirstText } from '../core/base/read-first.ts';
 import { Button, Fold, Wall } from '../ui/index.ts';
 import { ownTaskId } from './history.ts';
+import { OlderTasks } from './older-tasks.tsx';
 import s from './presenter.module.css';
 import type { StepProps } from './step-props.ts';
 import { type TaskRecord, taskIdOf } from './tasks/task-record.ts';
 import { VideoCard } from './video-card.tsx';
 
 /** Under the results of every step. Closed, it holds no film. */
-export function HistoryFold({ work, view: { history, busy }, accessToken }: Omit<StepProps, 'onStep'>) {
+export function HistoryFold({ work, view, accessToken }: Omit<StepProps, 'onStep'>) {
+  const { history, busy, older } = view;
   return (
     <div className={s.history}>
       <Fold title="历史记录" summary={history.length > 0 && `${history.length} 条`} lazy>
@@ -23,7 +25,7 @@ export function HistoryFold({ work, view: { history, busy }, accessToken }: Omit
             刷新历史
           </Button>
         </div>
-        {history.length === 0 ? (
+        {history.length === 0 && !older.videos ? (
           <p className="hint">暂无历史记录</p>
         ) : (
           <div className={s.films}>
@@ -42,6 +44,7 @@ export function HistoryFold({ work, view: { history, busy }, accessToken }: Omit
                 </VideoCard>
               ))}
             </Wall>
+            <OlderTasks of="视频" work={work} view={view} />
           </div>
         )}
       </Fold>

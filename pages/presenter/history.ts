@@ -2,7 +2,7 @@ import { type Fields, readFirstText } from '../core/base/read-first.ts';
 import { chosenRatio, chosenStyle } from './choices.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PaidRequests } from './paid-requests.ts';
-import type { PresenterBase } from './presenter-base.ts';
+import type { PresenterBase, PresenterView } from './presenter-base.ts';
 import { builtInRatios, usualStyleId } from './presenter-form.ts';
 import { writtenDraft } from './script-list.ts';
 import { hideTask } from './tasks/hidden-tasks.ts';
@@ -20,7 +20,7 @@ import {
 import { isReadyAudio, newestFirst, spokenTextOf, type TaskRecord, taskIdOf, voiceIdOf } from './tasks/task-record.ts';
 
 /** As many films as audios: the page would take the film of an audio for one that was never made. */
-const mostListed = 50;
+const tasksAtOnce = 50;
 
 const scriptKeys = ['script', 'script_text', 'scriptText', 'content'];
 export const ownTaskId = (record: TaskRecord): string => readFirstText(record, ['task_id', 'taskId', 'id']);
@@ -28,22 +28,49 @@ export const ownTaskId = (record: TaskRecord): string => readFirstText(record, [
 /** What the service still has of the account's audios and videos. */
 export function createVideoHistory(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
   const { apiClient, view, show, isWanted } = work;
+  /** Of each list. What was ordered since has moved the others on, so some come twice, but none is left out. */
+  let readUntil = tasksAtOnce;
+
+  const changeOlder = (changes: Partial<PresenterView['older']>) =>
+    view.setState(({ older }) => ({ older: { ...older, ...changes } }));
+
+  /** The last page tells whether more come after it. What the seller has removed counts, too: the service keeps it. */
+  function noteOlder(list: 'audios' | 'videos', reply: unknown, from: number): void {
+    if (from + tasksAtOnce === readUntil) changeOlder({ [list]: listRecords(reply).length >= tasksAtOnce });
+  }
+
+  function takeVideos(reply: unknown, from = 0): TaskRecord[] {
+    noteOlder('videos', reply, from);
+    const { hiddenTaskIds, videos } = view.getState();
+    const records = withKnownEnds(listRecords(withoutHiddenTasks(reply, hiddenTaskIds)), videos);
+    const ids = ['', ...records.map(taskIdOf)];
+    const others = videos.filter((video) => !ids.includes(taskIdOf(video)));
+    view.setState({ history: newestFirst([...records, ...others]) });
+    work.changeVideos((known) => mergeHistoryIntoVideos(known, records));
+    return records;
+  }
+
+  function takeAudios(reply: unknown, from = 0): TaskRecord[] {
+    noteOlder('audios', reply, from);
+    const { hiddenTaskIds } = view.getState();
+    const records = listRecords(reply).filter((record) => {
+      const id = taskIdOf(record);
+      return id && !hiddenTaskIds.includes(id);
+    });
+    work.changeAudios((audios) => withKnownEnds(records, audios).reduce(upsertAudioRecord, audios));
+    return records;
+  }
 
   async function listVideos(): Promise<TaskRecord[] | undefined> {
-    const reply = await apiClient.listDigitalHumanHistory(mostListed, 0);
-    if (!isWanted()) return undefined;
-    const { hiddenTaskIds, videos } = view.getState();
-    const history = withKnownEnds(listRecords(withoutHiddenTasks(reply, hiddenTaskIds)), videos);
-    view.setState({ history });
-    return history;
+    const reply = await apiClient.listDigitalHumanHistory(tasksAtOnce, 0);
+    return isWanted() ? takeVideos(reply) : undefined;
   }
 
   /** Fails without a word. Where nobody has asked for it, what stands there stays. */
   async function refreshVideoHistory({ isPressed = false } = {}): Promise<void> {
     if (!work.isSignedIn()) return;
     try {
-      const history = await listVideos();
-      if (history) work.changeVideos((videos) => mergeHistoryIntoVideos(videos, history));
+      await listVideos();
     } catch {
       view.setState(({ history, videos }) => ({ history: isPressed ? [] : withKnownEnds(history, videos) }));
     }
@@ -53,6 +80,26 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     refreshVideoHistory,
     /** The same for the buttons, which wait for it. */
     reloadVideos: () => work.during('history', () => refreshVideoHistory({ isPressed: true })),
+
+    /** Both or none: with older audios alone, their films would be paid for again unread. */
+    async loadOlder(): Promise<void> {
+      const from = readUntil;
+      changeOlder({ loading: true, hasFailed: false });
+      try {
+        const [videos, audios] = await Promise.all([
+          apiClient.listDigitalHumanHistory(tasksAtOnce, from),
+          apiClient.listDigitalHumanTtsTasks(tasksAtOnce, from),
+        ]);
+        if (!isWanted()) return;
+        readUntil = from + tasksAtOnce;
+        takeVideos(videos, from);
+        takeAudios(audios, from);
+      } catch {
+        changeOlder({ hasFailed: true });
+      } finally {
+        changeOlder({ loading: false });
+      }
+    },
 
     /** True: the request whose reply never came has become a task, which the page now follows. */
     async recoverTimedOutVideo(requestId: string): Promise<boolean> {
@@ -72,14 +119,9 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     async refreshAudioHistory({ quietly = false } = {}): Promise<void> {
       if (!work.isSignedIn()) return;
       try {
-        const reply = await apiClient.listDigitalHumanTtsTasks(mostListed, 0);
+        const reply = await apiClient.listDigitalHumanTtsTasks(tasksAtOnce, 0);
         if (!isWanted()) return;
-        const { hiddenTaskIds } = view.getState();
-        const records = listRecords(reply).filter((record) => {
-          const id = taskIdOf(record);
-          return id && !hiddenTaskIds.includes(id);
-        });
-        work.changeAudios((audios) => withKnownEnds(records, audios).reduce(upsertAudioRecord, audios));
+        const records = takeAudios(reply);
         if (quietly) return;
         if (records.length > 0) show(`已加载 ${records.length} 条历史音频任务。`, 'success');
         else show('暂无历史音频任务。', 'info');

@@ -77,8 +77,10 @@ interface PresenterState {
   audioToRemake: string;
   videos: readonly TaskRecord[];
   currentVideo: CurrentVideo | undefined;
-  /** The newest videos of the account. */
+  /** The videos of the account, as far as they were read. */
   history: readonly TaskRecord[];
+  /** Which lists go on beyond what was read of them. They are read on together. */
+  older: { audios: boolean; videos: boolean; loading: boolean; hasFailed: boolean };
   hiddenTaskIds: readonly string[];
 
   /** What the service thinks of the portrait. */
@@ -114,6 +116,7 @@ export function createPresenterBase({ account, apiClient, parts, page }: Present
     videos: [],
     currentVideo: undefined,
     history: [],
+    older: { audios: false, videos: false, loading: false, hasFailed: false },
     hiddenTaskIds: readHiddenTaskIds(store),
     portraitCheck: undefined,
     estimate: undefined,

@@ -1,5 +1,6 @@
 import { Clapperboard } from 'lucide-react';
 import { Button, Empty, SectionHead, Wall } from '../ui/index.ts';
+import { OlderTasks } from './older-tasks.tsx';
 import s from './presenter.module.css';
 import type { StepProps } from './step-props.ts';
 import {
@@ -14,7 +15,7 @@ import {
 import { VideoCard } from './video-card.tsx';
 
 export function VideoResults({ work, view, accessToken }: StepProps) {
-  const { currentVideo, busy } = view;
+  const { currentVideo, busy, older } = view;
   const videos = newestFirst(view.videos.filter(isVideoTask));
   const isListed = videos.some((video) => taskIdOf(video) === currentVideo?.id);
   const standsAlone = currentVideo && !isListed;
@@ -36,7 +37,7 @@ export function VideoResults({ work, view, accessToken }: StepProps) {
           }
         />
       </div>
-      {videos.length === 0 && !standsAlone ? (
+      {videos.length === 0 && !standsAlone && !older.videos ? (
         <Empty icon={Clapperboard} title="视频会显示在这里">
           选好音频和人物图片后，点击生成视频。
         </Empty>
@@ -67,6 +68,7 @@ export function VideoResults({ work, view, accessToken }: StepProps) {
               </VideoCard>
             ))}
           </Wall>
+          <OlderTasks of="视频" work={work} view={view} />
         </section>
       )}
     </>
