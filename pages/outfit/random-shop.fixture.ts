@@ -50,12 +50,13 @@ type Hand = readonly [often: number, what: string, act: () => unknown];
 
 /**
  * A page in random hands, and a service that counts what it charges. `open` gives the page after a start of the program,
- * `thingOf` the same text for pictures that are the same to the seller.
+ * `thingOf` the same text for pictures that are the same to the seller. Nothing ever comes of what `isRefused` holds for.
  */
 export async function randomShop<Form extends { settings: OutfitParameters }, Own extends Page<Form>>(
   random: () => number,
   open: (setup: TwoRoadSetup) => Own & Page<Form>,
   thingOf: (order: Order<Form>) => string,
+  isRefused = (_request: StoredGenerationTask) => false,
 ) {
   const computer = outfitComputer();
   const { answers, tasks } = computer;
@@ -94,7 +95,7 @@ export async function randomShop<Form extends { settings: OutfitParameters }, Ow
     if (completed.has(id)) return 'completed';
     if (random() < 0.6) return 'running';
     const picture = chargedFor(id);
-    if (picture && random() < 0.1) {
+    if (picture && (isRefused(picture.request) || random() < 0.1)) {
       picture.hasFailed = true;
       return 'failed';
     }

@@ -5,8 +5,9 @@ import { poseEntryKey } from './pose-entry.ts';
 import { orderedPicture, type PoseForm } from './pose-form.ts';
 
 /**
- * What a press makes of each piece. Whoever orders no more of it than has failed gets exactly the poses that failed, as long as
- * they are bound: with others he would pay for what he has.
+ * What a press makes of each piece. Whoever orders no more of it than has failed gets poses that he hasn't got: with others he
+ * would pay for what he has. Drawn, it is any of these, since the service may refuse the same one each time. Where they are too
+ * few, or poses are taken in turn, it is exactly those that failed, as long as they are bound.
  */
 export function piecesOfPress(form: PoseForm, market: BusinessMode, own: OwnThings) {
   const { model, garments, quantities, pool, settings } = form;
@@ -18,12 +19,17 @@ export function piecesOfPress(form: PoseForm, market: BusinessMode, own: OwnThin
     const thing = orderedPicture(market, settings, model?.assetId, garment.assetId);
     const requests = own.get(thing) ?? [];
     const failed = requests.flatMap(({ pictures, pose = '' }) => (pictures === 0 && bound.get(pose)) || []);
-    const failedPoses = count <= failed.length ? failed.slice(0, count) : undefined;
+    const owned = new Set(requests.flatMap(({ pictures, pose = '' }) => (pictures > 0 && bound.has(pose) ? pose : [])));
+    const isAnew = count <= failed.length;
+    const isFree = isAnew && settings.mode === 'random' && count <= bound.size - owned.size;
+    /** Poses that aren't drawn. */
+    const leftOut = new Set(isFree ? owned : []);
+    const failedPoses = isAnew && !isFree ? failed.slice(0, count) : undefined;
     const poses = failedPoses ?? (settings.mode === 'sequence' ? pool.slice(0, count) : undefined);
     const keys = poses ? new Set(poses.map(poseEntryKey)) : bound;
     /** What the seller has of it in the poses that the press may take. */
-    const had = requests.filter(({ pose = '' }) => keys.has(pose));
-    return { garment, count, failedPoses, thing, had };
+    const had = requests.filter(({ pose = '' }) => keys.has(pose) && !leftOut.has(pose));
+    return { garment, count, failedPoses, leftOut, thing, had };
   });
 }
 

@@ -455,6 +455,15 @@ test.each<[what: string, presses: PressedFor[], next: PressedFor, own: number]>(
   ['all that is made or under way, where poses are drawn', [['ab', 'mr', 'random']], ['ba', 'm', 'random'], 2],
   ['the first poses, where they are taken in turn', [['abc', 'mmm', 'sequence']], ['abc', 'mm', 'sequence'], 2],
   ['not the failed pose, which it takes', [['ab', 'rf', 'random']], ['ba', 'm', 'random'], 0],
+  [
+    'no pose that he has, where one has failed and another one is free',
+    [
+      ['a', 'm', 'random'],
+      ['a', 'f', 'random'],
+    ],
+    ['ab', 'm', 'random'],
+    0,
+  ],
   ['the other pose, where more is ordered than has failed', [['ab', 'rf', 'random']], ['ba', 'mm', 'random'], 1],
   ['the other pose, where the failed one is no longer bound', [['ab', 'rf', 'sequence']], ['a', 'm', 'sequence'], 1],
   [
@@ -528,6 +537,37 @@ test.each<[mode: PoseMode, others: 'completed' | 'running']>([
     expect(await order(1)).toEqual({ own: had, poses: [ordered[1], ordered[6]] });
   }
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s whoever has poses drawn gets past one that the service refuses each time, and reads no warning',
+  async (model) => {
+    const page = await openPage();
+    const { answers } = page.computer;
+    const poseOf = (id: string) => page.readPending().find((request) => request.id === id)?.details?.poseTemplateName;
+    const refusing = (answer: typeof answers.submit) => (id: string) => {
+      if (poseOf(id) === 'a') throw new ApiRequestError(422, { allowed: false, charged: false }, '姿势不支持');
+      return answer(id);
+    };
+    Object.assign(answers, {
+      submit: refusing(answers.submit),
+      submitOlder: refusing(answers.submitOlder),
+      lookup: (id: string) => lookupAnswer(id, 'not_found'),
+    });
+    const press = async () => {
+      expect(buttonOf(page).own).toBe(0);
+      await page.generate();
+      await page.passMinutes(1);
+    };
+    const made = () => page.view().tasks.filter((task) => isAt(task, 'saved'));
+    await page.arrange([1], { model });
+    page.setPosePool(poses.slice(0, 1));
+    await press();
+    page.setPosePool(poses);
+    // It may be drawn again, but not for ever.
+    for (let presses = 0; presses < 30 && made().length === 0; presses += 1) await press();
+    expect(made()).toHaveLength(1);
+  },
+);
 
 test('of failures that are ordered anew one is left when the program ends: it is sent alone', async () => {
   const { computer, ...first } = await openPage();

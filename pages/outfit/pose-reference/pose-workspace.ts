@@ -11,7 +11,7 @@ import { allocatePoseReferences } from './draw-poses.ts';
 import { pieceNames, renamedRequest } from './piece-names.ts';
 import { piecesOfPress } from './pieces-of-press.ts';
 import { normalisedPool, poseDraft } from './pose-draft.ts';
-import type { PoseEntry } from './pose-entry.ts';
+import { type PoseEntry, poseEntryKey } from './pose-entry.ts';
 import type { PoseForm, PoseGenerationSettings } from './pose-form.ts';
 import { checkPrompt, poseGenerationPromptMaxCharacters } from './pose-task.ts';
 import { poseTotalOf } from './submit-button.ts';
@@ -66,8 +66,9 @@ export function createPoseWorkspace(setup: TwoRoadSetup, importPose: ImportPose)
       }
 
       const pieces = piecesOfPress(form(), work.businessMode, work.tasks.ownThings());
-      const pictures = pieces.flatMap(({ garment, count, failedPoses }) => {
-        const poses = failedPoses ?? allocatePoseReferences({ poses: pool, mode: settings.mode, count });
+      const pictures = pieces.flatMap(({ garment, count, failedPoses, leftOut }) => {
+        const free = pool.filter((pose) => !leftOut.has(poseEntryKey(pose)));
+        const poses = failedPoses ?? allocatePoseReferences({ poses: free, mode: settings.mode, count });
         return poses.map((pose, place) => ({ garment, pose, garmentOutputNumber: place + 1 }));
       });
       const batchId = makeClientRequestId('pose-generation-batch', work.session());

@@ -13,6 +13,9 @@ afterEach(() => vi.restoreAllMocks());
 
 const photo = (name: string) => new File(['x'], `${name}.png`, { type: 'image/png' });
 
+/** One of each road. */
+const models = ['image_gpt', 'image_gpt_2_5'];
+
 /** The model in the same clothes, in any pose, with the same words. */
 const thingOf = ({ request: { details }, form }: Order<PoseForm>): string =>
   JSON.stringify([details?.poseModelAssetId, details?.poseGarmentAssetId, form.settings.prompt.trim()]);
@@ -24,7 +27,7 @@ async function sell(seed: number): Promise<number> {
   const random = numbersOf(seed);
   vi.spyOn(Math, 'random').mockImplementation(random);
   const open = (setup: TwoRoadSetup) => createPoseWorkspace(setup, async ({ name }) => photo(name ?? ''));
-  const shop = await randomShop<PoseForm, PoseWorkspace>(random, open, thingOf);
+  const shop = await randomShop<PoseForm, PoseWorkspace>(random, open, thingOf, (one) => poseOf(one) === 'b');
   const { charged, page, below, oneOf, during } = shop;
   const story: string[] = [`seller ${seed}`];
 
@@ -79,23 +82,25 @@ async function sell(seed: number): Promise<number> {
     expect(Number.isNaN(expected) || paid.length === expected, story.join('\n')).toBe(true);
 
     const isRest = label.startsWith('继续');
+    const isDrawn = settings.mode === 'random';
     const names = pool.map(({ name }) => name);
     /** What the seller has of each piece in the poses that the press could take. */
     const again = pieces.flatMap(({ assetId, number, failed }) => {
       const ofPiece = sent.filter(({ details }) => details?.poseGarmentAssetId === assetId);
       const poses = ofPiece.map(poseOf);
+      const [thing] = shop.thingsOf(ofPiece);
+      const ownIn = (possible: readonly string[]) =>
+        own.filter((request, place) => ownThings[place] === thing && possible.includes(poseOf(request)));
       if (!isRest && poses.length === number) {
         const first = Array.from({ length: number }, (_, place) => names[place % names.length]);
+        const areNew = isDrawn && ownIn(poses).length === 0 && new Set(poses).size === number;
         const isRight = failed
-          ? poses.every((pose) => failed.includes(pose) && failed.splice(failed.indexOf(pose), 1))
+          ? areNew || poses.every((pose) => failed.includes(pose) && failed.splice(failed.indexOf(pose), 1))
           : new Set(poses).size === new Set(first).size;
         expect(isRight, story.join('\n')).toBe(true);
-        if (!failed && settings.mode === 'sequence')
-          expect(poses.toSorted(), story.join('\n')).toEqual(first.toSorted());
+        if (!failed && !isDrawn) expect(poses.toSorted(), story.join('\n')).toEqual(first.toSorted());
       }
-      const possible = isRest || failed || settings.mode === 'sequence' ? poses : names;
-      const [thing] = shop.thingsOf(ofPiece);
-      return own.filter((request, place) => ownThings[place] === thing && possible.includes(poseOf(request)));
+      return ownIn(isRest || failed || !isDrawn ? poses : names);
     });
     expect(read, story.join('\n')).toBeGreaterThanOrEqual(again.length);
     if (isSure && paid.length > 0) expect(read, story.join('\n')).toBe(again.length);
@@ -125,17 +130,17 @@ async function sell(seed: number): Promise<number> {
     await press();
     for (const { id } of form.garments) page().setGarmentCount(id, form.quantities[id] ?? 0);
   }
-  bind('abc');
-  page().changeSettings({ prompt: '自然光' });
+  bind('abcd');
+  page().changeSettings({ prompt: '自然光', model: models[seed % 2] ?? '' });
   await shop.sell(press, story, [
     [2, 'adds a piece', () => page().addGarmentFiles([photo(`衣服${below(4)}`)])],
     [1, 'changes the person', () => page().setModelFile([photo(`模特${below(2)}`)])],
     [2, 'removes a piece', () => page().removeGarment(garment())],
     [2, 'changes a count', () => page().setGarmentCount(garment(), below(4))],
-    [1, 'changes the image model', () => page().changeSettings({ model: oneOf(['image_gpt', 'image_gpt_2_5']) ?? '' })],
+    [1, 'changes the image model', () => page().changeSettings({ model: oneOf(models) ?? '' })],
     [3, 'runs out of points, and orders anew what has failed', orderFailuresAnew],
     [2, 'adds a pose of his own', addOwnPose],
-    [1, 'binds other poses', () => bind(oneOf(['abc', 'ab', 'cd']) ?? '')],
+    [1, 'binds other poses', () => bind(oneOf(['abcd', 'abc', 'ab', 'cd']) ?? '')],
     [1, 'has poses drawn, or in turn', () => page().changeSettings({ mode: oneOf(['random', 'sequence']) })],
     [1, 'changes the prompt', () => page().changeSettings({ prompt: oneOf(['自然光', '自然光\n', '影棚']) ?? '' })],
   ]);
