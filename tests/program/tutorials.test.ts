@@ -39,8 +39,8 @@ test('each page plays the film of its own, and none tells the seller to save wha
     await page.keyboard.press('Escape');
     await video.waitFor({ state: 'detached' });
   }
-  // All three end with the same sentence.
-  expect([ends.buyer_show, ends.hot_clone]).toEqual([ends.white, ends.white]);
+  // All of them end with the same sentence.
+  expect(Object.values(ends)).toEqual(Object.values(films).map(() => ends.white));
   expect(shell.errors).toEqual([]);
   await program.closeWindow();
   await service.stop();
