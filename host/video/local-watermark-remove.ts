@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { shareLinks } from '../../bridge/share-links.ts';
 import type { LocalWatermarkReply } from '../../bridge/video-tools.ts';
 import { fieldsOf, trimmedText } from '../bridge/read-arguments.ts';
 import { defaultOutputRoot } from '../desktop/folders-and-links.ts';
@@ -36,8 +37,7 @@ interface ShareTools {
 export async function localWatermarkRemove(request: unknown, tools: ShareTools): Promise<LocalWatermarkReply> {
   const { platform, download, lookup } = tools;
   const { sourceUrl, outputDir: chosen } = fieldsOf(request);
-  // Apps copy a sentence around the link.
-  const [written = ''] = /https?:\/\/[^\s"'<>，。！]+/i.exec(trimmedText(sourceUrl)) ?? [];
+  const [written = ''] = shareLinks(trimmedText(sourceUrl));
   const link = URL.canParse(written) ? new URL(written) : undefined;
   if (!link) return localWatermarkResult('请粘贴以 http 或 https 开头的分享链接');
   try {

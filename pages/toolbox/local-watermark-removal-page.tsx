@@ -1,5 +1,6 @@
 import { Link } from 'lucide-react';
 import { useState } from 'react';
+import { shareLinks } from '../../bridge/share-links.ts';
 import type { LocalWatermarkReply } from '../../bridge/video-tools.ts';
 import { messageForSeller } from '../core/api/error-texts/message-for-seller.ts';
 import { desktopBridge } from '../core/base/desktop.ts';
@@ -40,7 +41,9 @@ export function LocalWatermarkRemovalPage({
       refuseUnless(reply.ok, reply.error || '保存失败，请稍后重试。');
       const [preview = ''] = (await bridge.fileUrls?.([reply.filePath])) ?? [];
       setFilms((saved) => [{ ...reply, preview }, ...saved]);
-      setLink('');
+      // The host saves the first one. The others wait for the next press.
+      const [saved, ...others] = shareLinks(link);
+      setLink(others.filter((one) => one !== saved).join('\n'));
     } catch (error) {
       tell(messageForSeller(error, '保存失败，请稍后重试。'), true);
     } finally {
