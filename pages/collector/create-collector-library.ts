@@ -8,7 +8,7 @@ import { createHotCollectorClient, hotCollectorPageApiBaseUrl } from './collecto
 import type { HotProduct } from './collector-records.ts';
 import { firstView, type LibraryFilters, type LibraryView, localQuery, pageCount } from './library-view.ts';
 import { hotProductLocalSortLimit } from './product-query.ts';
-import { filterChoicesReader, readSortedPage } from './read-products.ts';
+import { filterChoicesReader, readAllBatches, readSortedPage } from './read-products.ts';
 import { collectorSafeErrorText } from './replies.ts';
 
 export type CollectorLibrary = ReturnType<typeof createCollectorLibrary>;
@@ -84,7 +84,7 @@ export function createCollectorLibrary(accessToken: string) {
     const query = localQuery(asked, asked.page);
     try {
       const [batches, { rows, total, isCut }] = await Promise.all([
-        local.listBatches({ ...query, page: 1 }),
+        readAllBatches(local, query),
         readSortedPage(local, query, asked.page),
       ]);
       // Sorted or turned over again meanwhile: the later reading shows what was asked for last.
@@ -97,11 +97,11 @@ export function createCollectorLibrary(accessToken: string) {
       }
       const { total: known, readFailed, pull } = view.getState();
       view.setState(({ filters }) => ({
-        batches: batches.items,
+        batches,
         rows,
         total,
         readFailed: false,
-        filters: { ...filters, batch: batches.items.find(({ id }) => id === filters.batch?.id) ?? filters.batch },
+        filters: { ...filters, batch: batches.find(({ id }) => id === filters.batch?.id) ?? filters.batch },
       }));
       if (pulled !== undefined || total !== known || readFailed) {
         say(readSummary(pulled ?? '', rows.length > 0, isCut), Boolean(pulled) && pull === 'failed');

@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useState } from 'react';
 import { localTimeText } from '../core/base/local-time.ts';
 import { Button, Check, type Choices, Icon, onEnter, Popover, SearchField, Select, TextField } from '../ui/index.ts';
 import s from './collector-library.module.css';
@@ -36,8 +36,6 @@ type FilterRowProps = {
 /** What the table shows. Nothing changes there before the seller asks for it. */
 export function FilterRow({ view, onChange, onSearch, children }: FilterRowProps) {
   const { filters, choices, batches } = view;
-  const { batch } = filters;
-  const listed = batch && !batches.some(({ id }) => id === batch.id) ? [batch, ...batches] : batches;
   const isBusy = view.running > 0;
   const [areCategoriesOpen, openCategories] = useState(false);
   const search = () => {
@@ -96,16 +94,7 @@ export function FilterRow({ view, onChange, onSearch, children }: FilterRowProps
         onOpenChange={openCategories}
         onChange={(categories) => onChange({ categories })}
       />
-      <Select
-        aria-label="批次"
-        className={s.batch}
-        value={batch?.id ?? ''}
-        options={[
-          { value: '', label: '全部批次' },
-          ...listed.map((one) => ({ value: one.id, label: batchLabel(one), title: batchLabel(one) })),
-        ]}
-        onChange={(id) => onChange({ batch: listed.find((one) => one.id === id) })}
-      />
+      <Batches chosen={filters.batch} batches={batches} onChange={onChange} />
       <div className={s.search}>
         <SearchField
           placeholder="商品关键词"
@@ -129,6 +118,27 @@ export function FilterRow({ view, onChange, onSearch, children }: FilterRowProps
     </div>
   );
 }
+
+/** There may be thousands: they aren't drawn anew with each letter that is typed beside them. */
+const Batches = memo(function Batches({
+  chosen,
+  batches,
+  onChange,
+}: Pick<LibraryView, 'batches'> & Pick<FilterRowProps, 'onChange'> & { chosen: HotProductBatch | undefined }) {
+  const listed = chosen && !batches.some(({ id }) => id === chosen.id) ? [chosen, ...batches] : batches;
+  return (
+    <Select
+      aria-label="批次"
+      className={s.batch}
+      value={chosen?.id ?? ''}
+      options={[
+        { value: '', label: '全部批次' },
+        ...listed.map((one) => ({ value: one.id, label: batchLabel(one), title: batchLabel(one) })),
+      ]}
+      onChange={(id) => onChange({ batch: listed.find((one) => one.id === id) })}
+    />
+  );
+});
 
 function Categories(props: {
   chosen: string[];

@@ -15,7 +15,7 @@ export interface LibraryFilters {
   firstOnList: '' | 'true' | 'false';
   keyword: string;
   shopKeyword: string;
-  /** Kept whole: the list of batches is short, and the chosen one may drop out of it. */
+  /** Kept whole: with other days the chosen one drops out of the list. */
   batch: HotProductBatch | undefined;
 }
 

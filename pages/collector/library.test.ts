@@ -3,6 +3,7 @@ import { beginAccountScope } from '../core/base/account-scope.ts';
 import { createHotCollectorClient } from './collector-client.ts';
 import { createCollectorLibrary } from './create-collector-library.ts';
 import { libraryActions } from './library-actions.ts';
+import { pendingCount } from './library-view.ts';
 import { readAllForExport } from './read-products.ts';
 
 interface Asked {
@@ -106,6 +107,26 @@ test('a delivery during an export repeats no product', async () => {
   };
   const ids = (await readAllForExport(client, {})).map(({ id }) => id);
   expect([ids.length, new Set(ids).size]).toEqual([150, 150]);
+});
+
+test('every list of the chosen days is there once, also when others arrive while they are read', async () => {
+  let count = 200;
+  answer = ({ call }) => {
+    if (!call.includes('/batches?')) return undefined;
+    const { searchParams } = new URL(call.slice(4), 'http://local');
+    const [page, limit] = [Number(searchParams.get('page')), Number(searchParams.get('limit'))];
+    // The newest come first. Only the oldest one has never reached the cloud.
+    const lists = Array.from({ length: count }, (_, index) => ({
+      id: count - index,
+      cloud_sync_status: index === count - 1 ? 'failed' : 'success',
+    }));
+    count += 10;
+    return { body: { total: lists.length, items: lists.slice((page - 1) * limit, page * limit) } };
+  };
+  const library = createCollectorLibrary('token');
+  await library.loadLibrary();
+  const { batches } = library.view.getState();
+  expect([batches.length, batches.at(-1)?.id, pendingCount(batches)]).toEqual([200, '1', 1]);
 });
 
 test('at most 2000 products are sorted, and the pager ends with them', async () => {

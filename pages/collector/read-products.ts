@@ -61,6 +61,18 @@ async function* laterPages(client: HotCollectorClient, query: HotProductQuery, t
   }
 }
 
+/** All lists of the chosen days. One that arrives meanwhile moves the others on, maybe to a page more. */
+export async function readAllBatches(client: HotCollectorClient, query: HotProductQuery): Promise<HotProductBatch[]> {
+  const limit = hotProductMaxPageSize;
+  const batches = new Map<string, HotProductBatch>();
+  for (let page = 1, pageCount = 1; page <= pageCount; page++) {
+    const { items, total } = await client.listBatches({ ...query, page, limit });
+    for (const batch of items) batches.set(batch.id, batch);
+    pageCount = pagesOf(total, limit);
+  }
+  return [...batches.values()];
+}
+
 export interface FilterChoices {
   categories: string[];
   rankTypes: string[];

@@ -1,11 +1,17 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { localCollectorRoutes } from '../../host/collector/local-routes.ts';
 import { openProductLibrary } from '../../host/collector/product-store.ts';
 import { syncHotProductsFromCloudToLocal } from '../../host/collector/pull-batches.ts';
 import { saveLocalHotProductBatch } from '../../host/collector/save-batch.ts';
 import { createCollectorSession } from '../../host/collector/session.ts';
+import { createHotCollectorClient } from '../../pages/collector/collector-client.ts';
+import { readAllBatches } from '../../pages/collector/read-products.ts';
 
-/** A delivery is stored by writing the whole library: beside it stands the writing of the same file alone. */
+/**
+ * A delivery is stored by writing the whole library: beside it stands the writing of the same file alone. Beside the
+ * reading of all lists stands that of the newest 50.
+ */
 export async function prepare() {
   const folder = path.resolve('dist/bench/collector');
   await mkdir(folder, { recursive: true });
@@ -20,6 +26,11 @@ export async function prepare() {
   ]);
   await deliver('library', 50_000);
   const bytes = await readFile(path.join(folder, 'hot_products_local_v1.json'));
+  const { batches } = await library.readHotProductStore();
+  const lists = Array.from({ length: 3_000 }, (_, id) => ({ ...batches[0], id }));
+  const collector = { library: { readHotProductStore: async () => ({ batches: lists }) } };
+  globalThis.window = { pelorin: { hotCollectorLocalRequest: localCollectorRoutes(collector, 'http://127.0.0.1') } };
+  const client = createHotCollectorClient('', 'token', true);
   let count = 0;
   return {
     measurements: [
@@ -32,6 +43,11 @@ export async function prepare() {
         name: '100 batches of the cloud beside them',
         own: () => syncHotProductsFromCloudToLocal({ library, session, requestCloudJson: cloud }, {}),
         bare: (other) => writeFile(path.join(other, 'store.json'), bytes, { flush: true }),
+      },
+      {
+        name: 'the page reads 3,000 lists',
+        own: () => readAllBatches(client, {}),
+        bare: () => client.listBatches({}),
       },
     ],
     cleanUp: () => {},
