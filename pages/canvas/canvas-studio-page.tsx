@@ -22,16 +22,12 @@ export function CanvasStudioPage({ title, ...page }: CanvasStudioPageProps) {
     // A new one that comes late doesn't push aside the one that was opened meanwhile.
     const open = (canvas: CanvasListItem) => {
       setOpened((now) => now ?? canvas);
-      list.forgetRefusals();
+      list.leave();
     };
     return <CanvasListPage title={title} list={list} onOpen={open} />;
   }
 
-  const leave = () => {
-    setOpened(undefined);
-    void list.load();
-  };
-  return <OpenCanvas {...page} canvas={opened} onBack={leave} />;
+  return <OpenCanvas {...page} canvas={opened} onBack={() => setOpened(undefined)} />;
 }
 
 type OpenCanvasProps = Omit<CanvasStudioPageProps, 'title'> & { canvas: CanvasListItem; onBack: () => void };

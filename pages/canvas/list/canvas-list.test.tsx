@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
+import { Layer } from '../../ui/index.ts';
 import { box, render } from '../../ui/render.fixture.ts';
 import { doubleClickOnto } from '../../ui/second-click.fixture.ts';
 import { CanvasListPage } from './canvas-list.tsx';
-import { useCanvasList } from './use-canvas-list.ts';
+import { deletedCanvases, useCanvasList } from './use-canvas-list.ts';
 
 let isOnline = false;
 const client = {
@@ -21,11 +22,12 @@ const onOpen = vi.fn();
 
 beforeEach(() => {
   isOnline = false;
+  deletedCanvases.setState({ ids: [] });
   vi.resetAllMocks();
 });
 
-function List() {
-  return <CanvasListPage title="创作画布" list={useCanvasList(client)} onOpen={onOpen} />;
+function List({ title = '创作画布' }) {
+  return <CanvasListPage title={title} list={useCanvasList(client)} onOpen={onOpen} />;
 }
 
 const shown = () =>
@@ -161,6 +163,64 @@ test.each([
     expect(client.deleteCanvas.mock.calls).toEqual([[`${count - 1}`]]);
   },
 );
+
+/** Each market has a page of its own, which stays behind the other. */
+async function showMarket(name: '国内电商' | '跨境电商') {
+  render(
+    ['国内电商', '跨境电商'].map((market) => (
+      <Layer key={market} active={market === name}>
+        <List title={market} />
+      </Layer>
+    )),
+  );
+  await expect.element(page.getByRole('heading', { name })).toBeVisible();
+}
+
+test('what was made in one market is there in the other, and what was deleted is gone at once', async () => {
+  const canvases = keep(3);
+  await showMarket('国内电商');
+  await expect.poll(shown).toEqual(['0', '1', '2']);
+  await showMarket('跨境电商');
+  await expect.poll(shown).toEqual(['0', '1', '2']);
+
+  const refused = held(refuse);
+  client.deleteCanvas.mockReturnValueOnce(refused.coming);
+  await deleteAt(1);
+  canvases.unshift({ id: '新', title: '新' });
+  const late = held(() => ({ items: canvases }));
+  client.listCanvases.mockReturnValueOnce(late.coming);
+  await showMarket('国内电商');
+  expect(shown()).toEqual(['0', '2']);
+  late.arrive();
+  await expect.poll(shown).toEqual(['新', '0', '2']);
+  refused.arrive();
+  await expect.poll(shown).toEqual(['新', '0', '1', '2']);
+});
+
+test('a list that is read by itself moves nothing and keeps what the last press has led to, also when the line is cut', async () => {
+  keep(60);
+  await showMarket('国内电商');
+  await expect.poll(shown).toHaveLength(50);
+  const copy = held(refuse);
+  client.duplicateCanvas.mockReturnValueOnce(copy.coming);
+  await page.getByRole('button', { name: '复制' }).first().click();
+  await showMarket('跨境电商');
+  copy.arrive();
+  await expect.poll(shown).toHaveLength(50);
+
+  const cut = held((): { items: unknown[] } => {
+    throw new Error('网络连接失败');
+  });
+  client.listCanvases.mockReturnValueOnce(cut.coming);
+  await showMarket('国内电商');
+  await expect.element(page.getByText('暂不能删除')).toBeVisible();
+  const place = () => page.getByRole('button', { name: '打开画布' }).first().element().getBoundingClientRect().y;
+  const before = place();
+  cut.arrive();
+  await expect.element(page.getByRole('button', { name: '重新加载' })).toBeVisible();
+  expect(place()).toBe(before);
+  await expect.element(page.getByText('暂不能删除')).toBeVisible();
+});
 
 test('canvases that are gone stay away though the replies got lost', async () => {
   const canvases = keep(3);

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight, Frame, Play, Plus } from 'lucide-react';
 import { useState } from 'react';
+import { useWhenShown } from '../../forms/use-when-shown.ts';
 import {
   Button,
   Card,
@@ -12,6 +13,7 @@ import {
   SectionHead,
   Skeleton,
   Spinner,
+  useLayerActive,
   Wall,
 } from '../../ui/index.ts';
 import s from './canvas-list.module.css';
@@ -31,6 +33,8 @@ interface CanvasListPageProps {
 
 export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
   const { items, loading, error, loadError, busy, hasOlder } = list;
+  // Canvases are made and deleted in the other market, too.
+  useWhenShown(useLayerActive(), list.load);
 
   async function create(): Promise<void> {
     const created = await list.create();
@@ -41,20 +45,27 @@ export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
     <OverviewPage title={title}>
       <Tutorials />
       <section className={s.section}>
-        <SectionHead title="我的创作" />
+        <SectionHead
+          title="我的创作"
+          end={
+            // Beside the heading: it comes by itself, and must move no canvas under the hand.
+            loadError && (
+              <Message
+                bare
+                tone="danger"
+                className={s.unread}
+                action={
+                  <Button kind="quiet" size="xs" onClick={list.reload}>
+                    重新加载
+                  </Button>
+                }
+              >
+                {loadError}
+              </Message>
+            )
+          }
+        />
         {error && <Message tone="danger">{error}</Message>}
-        {loadError && (
-          <Message
-            tone="danger"
-            action={
-              <Button kind="quiet" size="xs" onClick={() => void list.load()}>
-                重新加载
-              </Button>
-            }
-          >
-            {loadError}
-          </Message>
-        )}
         <Wall min={208}>
           <li>
             <button type="button" className={s.create} disabled={busy === 'create'} onClick={() => void create()}>
@@ -77,7 +88,7 @@ export function CanvasListPage({ title, list, onOpen }: CanvasListPageProps) {
             className={s.older}
             loading={loading}
             hasFailed={loadError !== ''}
-            onClick={() => void list.loadOlder()}
+            onClick={() => list.loadOlder()}
           />
         )}
         {!loading && items.length === 0 && !loadError && !hasOlder && (

@@ -1,4 +1,6 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { drawableAddress } from '../../core/base/drawable-address.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
@@ -30,6 +32,9 @@ function readItem(record: unknown): CanvasListItem | [] {
 
 type ListClient = Pick<ApiClient, 'listCanvases' | 'createCanvas' | 'duplicateCanvas' | 'deleteCanvas'>;
 
+/** In both markets they stay away at once, whatever a reading brings of them, unless the service refuses. */
+export const deletedCanvases = createStore<{ ids: readonly string[] }>(() => ({ ids: [] }));
+
 /** The canvases of the signed-in account. `busy` is "create", or the id of the canvas that something happens to. */
 export function useCanvasList(client: ListClient) {
   const [items, setItems] = useState<readonly CanvasListItem[]>([]);
@@ -37,8 +42,7 @@ export function useCanvasList(client: ListClient) {
   const [error, setError] = useState('');
   const [loadError, setLoadError] = useState('');
   const [busy, setBusy] = useState('');
-  /** Whatever a reading brings of them, they stay away, unless the service refuses. */
-  const [deletedIds, setDeletedIds] = useState<readonly string[]>([]);
+  const deletedIds = useStore(deletedCanvases, ({ ids }) => ids);
   /** What deletions have brought to the first place, and what was there before them. */
   const [heirs, setHeirs] = useState<Readonly<Record<string, string>>>({});
   /** Why some of them are back. */
@@ -49,34 +53,38 @@ export function useCanvasList(client: ListClient) {
   const [begin] = useState(newestOnly);
   const newest = useRef<Promise<void>>(undefined);
 
-  /** All readings end with the one that began last: a late older one would take away a copy that was just made. */
-  const load = useCallback(
-    (more = 0) => {
-      const isNewest = begin();
-      limit.current += more;
-      setLoading(true);
-      setError('');
-      setLoadError('');
-      async function read(): Promise<void> {
-        try {
-          const { items: listed } = recordOrEmpty(await client.listCanvases(limit.current));
-          if (!isNewest()) return newest.current;
-          const records = Array.isArray(listed) ? listed : [];
-          setItems(records.flatMap(readItem));
-          setHasOlder(records.length >= limit.current);
-        } catch (cause) {
-          if (!isNewest()) return newest.current;
-          limit.current -= more;
-          setLoadError(canvasErrorText(cause, '画布列表加载失败'));
-        }
-        setLoading(false);
+  /**
+   * Leaves what shows as it is until the answer comes. All readings end with the one that began last: a late older one would
+   * take away a copy that was just made.
+   */
+  function load(more = 0): Promise<void> {
+    const isNewest = begin();
+    limit.current += more;
+    async function read(): Promise<void> {
+      try {
+        const { items: listed } = recordOrEmpty(await client.listCanvases(limit.current));
+        if (!isNewest()) return newest.current;
+        const records = Array.isArray(listed) ? listed : [];
+        setItems(records.flatMap(readItem));
+        setHasOlder(records.length >= limit.current);
+        setLoadError('');
+      } catch (cause) {
+        if (!isNewest()) return newest.current;
+        limit.current -= more;
+        setLoadError(canvasErrorText(cause, '画布列表加载失败'));
       }
-      newest.current = read();
-      return newest.current;
-    },
-    [client, begin],
-  );
-  useEffect(() => void load(), [load]);
+      setLoading(false);
+    }
+    newest.current = read();
+    return newest.current;
+  }
+
+  function loadAtPress(more = 0): void {
+    setLoading(true);
+    setError('');
+    setLoadError('');
+    void load(more);
+  }
 
   async function act<Result>(
     what: string,
@@ -110,8 +118,14 @@ export function useCanvasList(client: ListClient) {
     refusals,
     hasOlder,
     load,
-    loadOlder: () => load(canvasesAtOnce),
-    forgetRefusals: () => setRefusals({}),
+    reload: () => loadAtPress(),
+    loadOlder: () => loadAtPress(canvasesAtOnce),
+    /** The seller turns to a canvas. When he comes back, an empty list says nothing until it is read. */
+    leave() {
+      setLoading(true);
+      setError('');
+      setRefusals({});
+    },
 
     create: () =>
       act('create', '新建画布失败', async () => {
@@ -128,12 +142,12 @@ export function useCanvasList(client: ListClient) {
     remove: async (id: string) => {
       setError('');
       if (firstId && second && id === first?.id) setHeirs({ ...heirs, [second.id]: firstId });
-      setDeletedIds((ids) => [...ids, id]);
+      deletedCanvases.setState(({ ids }) => ({ ids: [...ids, id] }));
       try {
         await client.deleteCanvas(id);
       } catch (cause) {
         await load(); // only the reply may have got lost
-        setDeletedIds((ids) => ids.filter((other) => other !== id));
+        deletedCanvases.setState(({ ids }) => ({ ids: ids.filter((other) => other !== id) }));
         setRefusals((others) => ({ ...others, [id]: canvasErrorText(cause, '删除失败') }));
       }
     },
