@@ -1,5 +1,6 @@
 import { FolderOpen, GalleryVerticalEnd, ListChecks, type LucideIcon, Package, ScrollText, Video } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
+import { clientBusinessMode } from '../../core/base/business-mode.ts';
 import { imageRemainingBalance, videoRemainingBalance } from '../../core/base/login-session.ts';
 import type { PageId } from '../../core/base/page-id.ts';
 import type { Fields } from '../../core/base/read-first.ts';
@@ -45,18 +46,22 @@ export function DashboardPage({
   pageCalled,
 }: Pick<PageInputs, 'session' | 'onNavigate' | 'pageCalled'>) {
   const tasks = dashboardStoredTasks();
+  const recent = tasks.slice(0, 6);
+  // The history is that of one market.
+  const isAbroad = recent.some(({ businessMode }) => clientBusinessMode(businessMode) === 'crossBorder');
+  const openAll = () => onNavigate(isAbroad ? 'task_center' : 'history');
   const saveFolder = useSyncExternalStore(followDefaultRoot, dashboardSaveFolderText);
   return (
     <OverviewPage
       title="工作台首页"
       note="集中查看用量、运行任务和常用入口，开始新的商品素材生产。"
-      actions={<Button onClick={() => onNavigate('history')}>查看全部任务</Button>}
+      actions={<Button onClick={openAll}>查看全部任务</Button>}
     >
       <CommandBox onNavigate={onNavigate} pageCalled={pageCalled} />
       <Entries items={entries.map(({ page, ...entry }) => ({ ...entry, onOpen: () => onNavigate(page) }))} />
       <Numbers session={session} tasks={tasks} />
       <div className={s.recent}>
-        <RecentTasks tasks={tasks} onOpenAll={() => onNavigate('history')} />
+        <RecentTasks tasks={recent} onOpenAll={openAll} />
         <div className={s.side}>
           <Panel title="当前保存目录">
             <div className={s.folder}>

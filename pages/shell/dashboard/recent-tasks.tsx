@@ -25,7 +25,7 @@ export function RecentTasks({ tasks, onOpenAll }: { tasks: readonly Fields[]; on
       }
     >
       {tasks.length > 0 ? (
-        <Table bare dense columns={columns} rows={tasks.slice(0, 6)} rowKey={(task) => tasks.indexOf(task)} />
+        <Table bare dense columns={columns} rows={tasks} rowKey={(task) => tasks.indexOf(task)} />
       ) : (
         <Empty icon={ListChecks} title="暂无本地任务记录" />
       )}
