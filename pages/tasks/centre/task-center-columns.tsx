@@ -1,5 +1,6 @@
 import { localTimeText } from '../../core/base/local-time.ts';
 import type { PageId } from '../../core/base/page-id.ts';
+import { makesFilms } from '../../core/tasks/page-facts.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
 import type { NavigateToPage } from '../../forms/workspace-page.ts';
@@ -39,6 +40,11 @@ function chargeText({ status, chargedPoints }: TaskCenterRow): string {
   return status === 'failed' && isZeroPointValue(chargedPoints) ? '未扣点' : formatExactPoints(chargedPoints);
 }
 
+/** Where it was ordered. The records of 视频批量 name the other page of batches. */
+function pageOf({ page, type }: TaskCenterRow): PageId | undefined {
+  return page === 'batch' && makesFilms({ page, workspace: type }) ? 'videoBatch' : page;
+}
+
 export const taskCenterColumns = ({ onNavigate, canOpen }: WaysToPages): Column<TaskCenterRow>[] => [
   {
     head: '任务 ID',
@@ -66,7 +72,8 @@ export const taskCenterColumns = ({ onNavigate, canOpen }: WaysToPages): Column<
   {
     head: '操作',
     cell: (row) => {
-      const page = row.page && canOpen(row.page) ? row.page : undefined;
+      const ordered = pageOf(row);
+      const page = ordered && canOpen(ordered) ? ordered : undefined;
       return (
         <ButtonRow>
           <Button kind="quiet" size="xs" disabled={!row.resultUrl} onClick={() => openResult(row)}>

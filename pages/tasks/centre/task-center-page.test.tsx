@@ -13,6 +13,7 @@ const onNavigate = vi.fn();
 const { client } = recordedClient([200, { items: [] }]);
 
 beforeEach(() => {
+  onNavigate.mockClear();
   beginAccountScope(session);
   box.style.cssText = 'display: flex; height: 600px';
 });
@@ -52,4 +53,16 @@ test('重试 opens the page in the market of the task, and is not offered where 
   await again('云朵台灯').click();
   expect(onNavigate.mock.calls).toEqual([['white', 'crossBorder']]);
   await expect.element(again('手作陶碗')).toBeDisabled();
+});
+
+test.each([
+  ['视频生成', 'domestic', 'videoBatch'],
+  ['跨境视频', 'crossBorder', 'videoBatch'],
+  ['跨境详情页', 'crossBorder', 'batch'],
+] as const)('重试 of a batch of %s opens the page where it was ordered', async (workspace, businessMode, ordered) => {
+  upsertGenerationTask(storedTask({ id: workspace, title: '帆布包', page: 'batch', workspace, businessMode }));
+  show(true);
+  const row = page.getByRole('row').filter({ hasText: workspace });
+  await row.getByRole('button', { name: '重试' }).click();
+  expect(onNavigate.mock.calls).toEqual([[ordered, businessMode]]);
 });
