@@ -13,7 +13,7 @@ type PictureProps = {
   selected?: boolean;
   onOpen?: () => void;
   /** The secondary press on a picture that can be opened. */
-  onMenu?: (() => void) | undefined;
+  onMenu?: () => void;
   className?: string;
   /** A video or canvas in place of an image. */
   children?: ReactNode;

@@ -8,13 +8,12 @@ type FilmProps = {
   /** What a press opens, for screen readers. */
   alt: string;
   onOpen: () => void;
-  onMenu?: () => void;
   /** Stands in its place when it can't be read. */
   problem?: string | false;
 };
 
 /** A film on the wall: its first picture, whole, with its length. It plays in the viewer only. */
-export function Film({ src, alt, onOpen, onMenu, problem }: FilmProps) {
+export function Film({ src, alt, onOpen, problem }: FilmProps) {
   const [seconds, setSeconds] = useState(0);
   const [isBroken, setBroken] = useBroken();
   const note = (film: HTMLVideoElement | null) => {
@@ -30,7 +29,7 @@ export function Film({ src, alt, onOpen, onMenu, problem }: FilmProps) {
   }
   return (
     <span className={s.film}>
-      <Picture alt={alt} onOpen={onOpen} onMenu={onMenu}>
+      <Picture alt={alt} onOpen={onOpen}>
         <video
           // It may have been read, or have failed, before the page listens.
           ref={note}

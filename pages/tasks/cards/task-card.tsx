@@ -101,7 +101,6 @@ export function TaskCard(props: TaskCardProps) {
                 alt={`${title || '任务'}结果`}
                 problem={isSavedFile(film) && filesMissing}
                 onOpen={() => setOpenIndex(0)}
-                onMenu={() => onImageContextMenu?.(task, film)}
               />
             )
           }

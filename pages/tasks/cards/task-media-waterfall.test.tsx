@@ -337,6 +337,13 @@ test('a picture that can not be loaded says so, and its menu is the host’s', a
   expect(bridge.showMediaContextMenu).toHaveBeenCalledWith({ asset: good, suggestedName: '保温杯 1.5L.jpg' });
 });
 
+test('a film has no menu, since that of the host saves pictures alone', async () => {
+  store({ page: 'video', title: '短片', status: '已完成', resultImages: ['https://img.example/1.mp4'] });
+  show({ page: 'video' });
+  await page.getByRole('button', { name: '短片结果' }).click({ button: 'right' });
+  expect(bridge.showMediaContextMenu).not.toHaveBeenCalled();
+});
+
 test.each([
   ['pictures', 'multi_image'],
   ['films', 'motion_transfer'],
