@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { movedFile } from '../../core/api/uploads/moved-file.fixture.ts';
 import { Refusal } from '../../core/base/refusal.ts';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
+import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
@@ -176,6 +177,41 @@ test.each([
   await later.passMinutes(2);
   expect([uploading, shown()]).toEqual([[[failure], [failure]], end]);
 });
+
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  'with %s two pictures of one piece on one model have failed: the card that is made anew leaves, and the other one stays',
+  async (model) => {
+    const page = await openPage();
+    const { answers, tasks } = page.computer;
+    const inOrder = { ...answers };
+    const refuse = () => {
+      // No answer comes in no time.
+      void page.computer.pass(1);
+      throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+    };
+    const lookup = (id: string) => lookupAnswer(id, 'not_found');
+    Object.assign(answers, { submit: refuse, submitOlder: refuse, lookup });
+    await page.arrange(1, 1, 2, { model });
+    await page.submit();
+    await page.passMinutes(1);
+    Object.assign(answers, inOrder);
+    const failures = () =>
+      tasks
+        .loadGenerationTasks()
+        .filter((task) => isAt(task, 'failed') && !isMadeGood(task))
+        .map(({ details }) => details?.outfitPairId);
+    const [first = '', second = ''] = failures();
+    for (const [id, left] of [
+      [second, [first]],
+      [first, []],
+    ] as const) {
+      await page.computer.passWhile(page.regenerate(id));
+      await page.passMinutes(1);
+      expect(failures()).toEqual(left);
+    }
+    expect(page.button().label).toBe('所选组合均已完成');
+  },
+);
 
 test('before a press the seller reads how much of it he has, also being made, of another image model and after a restart', async () => {
   const { computer, ...first } = await openPage();

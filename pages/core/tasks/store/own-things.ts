@@ -110,7 +110,8 @@ const isOfThing = ({ details }: StoredGenerationTask): boolean => Boolean(detail
 const isSame = (one: StoredGenerationTask, other: StoredGenerationTask): boolean =>
   one.details?.orderedThing === other.details?.orderedThing;
 
-const poseOf = ({ details }: StoredGenerationTask) => details?.poseGenerationPoseKey;
+/** Of one thing, several pictures may be ordered. */
+const pictureOf = ({ details }: StoredGenerationTask) => details?.poseGenerationPoseKey ?? details?.outfitPairId;
 
 /** A failure whose card is closed, or that the list has dropped. */
 const recordOf = ([id, { thing: orderedThing, pose = '' }]: [string, OwnThing]): StoredGenerationTask => ({
@@ -204,7 +205,7 @@ export function createOwnThings({ storage, now }: { storage: TextStore; now: () 
             countOrdered(task) <= ordered &&
             hadEnded(task, later, now()),
         );
-        const failure = meant.find((task) => poseOf(task) === poseOf(later)) ?? meant[0];
+        const failure = meant.find((task) => pictureOf(task) === pictureOf(later)) ?? meant[0];
         if (failure) madeGood.set(failure.id, later.id);
       }
       return madeGood;
