@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { type Locator, page } from 'vitest/browser';
 import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
 import { type OrderPage, orderPages, type Situation, upload } from './order-pages.fixture.ts';
 import { agePageStore, fillTaskList, open, quit, shop } from './shop.fixture.tsx';
@@ -226,6 +227,13 @@ test('outfit_batch: what got lost on its way is ordered once more when the selle
   }
 });
 
+/** Without moving, and long after the last one. */
+function pressResting(card: Locator, minute: number): void {
+  const click = new PointerEvent('click', { bubbles: true, detail: 1, clientX: 9, clientY: 9 });
+  Object.defineProperty(click, 'timeStamp', { value: performance.now() + minute * 60_000 });
+  card.getByRole('button', { name: '重新生成' }).element().dispatchEvent(click);
+}
+
 test('outfit_batch: a resting hand makes a failed picture anew from its card, as often as it fails', async () => {
   const [{ fill, button }] = Object.values(orderPages.outfit_batch) as [OrderPage];
   open('outfit_batch');
@@ -235,14 +243,38 @@ test('outfit_batch: a resting hand makes a failed picture anew from its card, as
   const cards = page.getByRole('listitem').filter({ has: page.getByRole('button', { name: '重新生成' }) });
   await expect.poll(() => cards.elements().length).toBe(2);
   for (const minute of [1, 2]) {
-    const again = cards.first().getByRole('button', { name: '重新生成' });
-    await expect.element(again).toBeEnabled();
-    const click = new PointerEvent('click', { bubbles: true, detail: 1, clientX: 9, clientY: 9 });
-    Object.defineProperty(click, 'timeStamp', { value: performance.now() + minute * 60_000 });
-    again.element().dispatchEvent(click);
+    await expect.element(cards.first().getByRole('button', { name: '重新生成' })).toBeEnabled();
+    pressResting(cards.first(), minute);
     await expect.poll(() => shop.ends.length).toBe(2 - minute);
   }
 });
+
+test.each([
+  ['made', [], 4],
+  ['refused', Array(9).fill('refused'), 3],
+])(
+  'outfit_batch: three pictures of one piece on one model were %s: a resting hand makes anew only the one that it has pressed',
+  async (_, ends, cardsThen) => {
+    open('outfit_batch');
+    await upload('本地批量添加衣服')('甲');
+    await expect.element(page.getByText('素材已保存在本地')).toBeVisible();
+    await upload('本地批量添加模特')('丙');
+    await page.getByRole('textbox', { name: '统一张数' }).fill('3');
+    shop.ends = ends;
+    await page.getByRole('button', { name: '开始生成（3 张）' }).click();
+    const again = page.getByRole('button', { name: '重新生成', disabled: false });
+    const cards = page.getByRole('listitem').filter({ has: again });
+    await expect.poll(() => cards.elements().length).toBe(3);
+    pressResting(cards.nth(1), 1);
+    await expect.poll(() => loadGenerationTasks().length).toBe(4);
+    await expect.poll(() => cards.elements().length).toBe(cardsThen);
+    // The new card has moved the others on by one.
+    pressResting(cards.nth(1), 2);
+    pressResting(cards.first(), 3);
+    const ofSecond = () => loadGenerationTasks().filter(({ details }) => details?.outfitPairId?.endsWith(',2]'));
+    await expect.poll(() => ofSecond().length).toBe(3);
+  },
+);
 
 test('white: beside the button stands how many pictures the press sends, of what was left unsent only those', async () => {
   const [{ fill, button }] = Object.values(orderPages.white) as [OrderPage];

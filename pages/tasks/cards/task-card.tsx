@@ -68,7 +68,7 @@ export function TaskCard(props: TaskCardProps) {
   return (
     <Card
       title={title || '生成任务'}
-      thing={task.details?.orderedThing}
+      thing={task.details?.outfitPairId ?? task.details?.orderedThing}
       cutEnd={task.page === 'pose_generation'}
       namesFiles={task.page === 'outfit_batch'}
       badge={
