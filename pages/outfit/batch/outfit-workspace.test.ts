@@ -10,7 +10,7 @@ import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import { assetOf, outfitComputer, unknownRequest } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
-import { outfitPair } from '../pairs.ts';
+import { type OutfitPair, outfitPair } from '../pairs.ts';
 import { followMadePairs } from './follow-made-pairs.ts';
 import { createOutfitWorkspace } from './outfit-workspace.ts';
 import { pairStates } from './pair-states.ts';
@@ -237,6 +237,22 @@ test('before a press the seller reads how much of it he has, also being made, of
   later.changeSettings({ requirements: '', model: 'image_gpt' });
   await later.submit();
   expect([computer.sent.length, own(later)]).toEqual([5, 0]);
+});
+
+test('who adds pieces pays for all others again, whoever wears them then, and reads so before', async () => {
+  const page = await openPage();
+  await page.arrange(6, 6, 3, { model: 'image_gpt' });
+  await page.submit();
+  await page.passMinutes(2);
+  const shirts = ['衬衫0', '衬衫1', '衬衫2'].map(assetOf);
+  for (const shirt of shirts) page.computer.library.set(shirt.id, shirt);
+  await page.addAssets('garment', shirts);
+  expect(page.button()).toEqual({ count: 21, label: '开始生成（21 张）', own: 18 });
+  // Pictures on a model that is gone are no longer what he orders.
+  const isWith = ({ modelId }: OutfitPair) => modelId === 'model:模特0';
+  const gone = page.form().pairs.filter(isWith).length;
+  page.removeMaterial('model:模特0');
+  expect(page.button().own).toBe(18 - gone);
 });
 
 test.each([

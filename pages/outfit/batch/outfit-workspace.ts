@@ -151,29 +151,29 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
 
   /** What the seller has of the next press. */
   function thingsOfPress(): string[] {
-    const { garments, models, quantities, settings, allocationDirty, avoidDuplicatePoses } = form();
-    const thingOf = (pair: Pick<OutfitPair, 'garmentId' | 'modelId'>) =>
-      orderedOutfit(work.businessMode, settings, pair);
+    const { garments, models, settings, allocationDirty, avoidDuplicatePoses } = form();
     const isPossible = models.length > 0 && totalOf(form()) <= mostPairs;
     if (allocationDirty && !isPossible) return [];
-    const own = work.tasks.ownThings();
-    const hadOf = (thing: string) => Array<string>(countOwn(own, [thing], true)).fill(thing);
-    if (allocationDirty && avoidDuplicatePoses && unknownModels().length > 0) {
-      // The press recognises their poses first, and these decide who comes: perhaps all whom the seller has already.
-      return garments.flatMap(({ id: garmentId }) =>
-        models
-          .flatMap(({ id: modelId }) => hadOf(thingOf({ garmentId, modelId })))
-          .slice(0, quantities[garmentId] ?? 0),
-      );
-    }
     const next = allocationDirty ? { ...form(), pairs: allocate().pairs, allocationBatchId: 'next' } : form();
-    const { newPairs } = pairStates(next, shownPending(), work.clock.now());
+    // Where the press recognises poses first, these decide who comes: perhaps nobody whose picture is in work.
+    const isOpen = allocationDirty && avoidDuplicatePoses && unknownModels().length > 0;
+    const newPairs = isOpen ? next.pairs : pairStates(next, shownPending(), work.clock.now()).newPairs;
     const others = next.pairs.filter((pair) => !newPairs.includes(pair));
-    const things = [...others, ...newPairs].map(thingOf);
-    // Of several pictures of one piece on one model, the seller has those that aren't ordered now.
-    const isHad = (thing: string, place: number) =>
-      things.slice(0, place).filter((other) => other === thing).length < hadOf(thing).length;
-    return things.filter((thing, place) => place >= others.length && isHad(thing, place));
+    const own = work.tasks.ownThings();
+    return garments.flatMap(({ id: garmentId }) => {
+      const ordered = newPairs.filter((pair) => pair.garmentId === garmentId);
+      const had = models.flatMap(({ id: modelId }) => {
+        const isOfModel = (pair: OutfitPair) => pair.garmentId === garmentId && pair.modelId === modelId;
+        // Who wears what is drawn anew: a picture on any of them is as good.
+        const most = allocationDirty ? ordered.length : ordered.filter(isOfModel).length;
+        if (most === 0) return [];
+        const thing = orderedOutfit(work.businessMode, settings, { garmentId, modelId });
+        // Of several pictures of one piece on one model, the seller has those that aren't ordered now.
+        const count = countOwn(own, [thing], true) - others.filter(isOfModel).length;
+        return Array<string>(Math.min(Math.max(count, 0), most)).fill(thing);
+      });
+      return had.slice(0, ordered.length);
+    });
   }
 
   /** Sends what needs a picture: all new pairs, or those that are named. */

@@ -89,14 +89,24 @@ async function sell(seed: number): Promise<number> {
     const paid = await during(page().submit, trouble);
     const { message } = page().view.getState();
     story.push(`${label} ${read} ${paid.length} ${message}`);
-    const { pairs, allocationBatchId } = page().form();
+    const { garments, models, pairs, allocationBatchId } = page().form();
     // Those of the same pair that he doesn't order now are among what he has.
     const ordered = shop.thingsOf(paid);
     const others = pairs.map((pair) => thingOfPair(pair, page().form()));
     const take = (from: string[], thing: string) => from.includes(thing) && from.splice(from.indexOf(thing), 1);
     for (const thing of ordered) take(others, thing);
     for (const thing of others) take(own, thing);
-    const again = ordered.filter((thing) => take(own, thing)).length;
+    // Where the press has drawn anew who wears what, a piece was as good on any of his models.
+    const wanted = new Map(
+      garments.flatMap(({ id: garmentId }) =>
+        models.map(({ id: modelId }) => {
+          const thing = thingOfPair({ garmentId, modelId }, page().form());
+          return [thing, isNew ? garmentId : thing];
+        }),
+      ),
+    );
+    const had = own.map((thing) => wanted.get(thing) ?? '');
+    const again = ordered.filter((thing) => take(had, wanted.get(thing) ?? 'unknown')).length;
     expect(read, story.join('\n')).toBeGreaterThanOrEqual(again);
     if (isSure && paid.length > 0) expect(read, story.join('\n')).toBe(again);
     running.set(allocationBatchId, [...(running.get(allocationBatchId) ?? []), ...pending]);
