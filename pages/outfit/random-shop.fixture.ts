@@ -5,8 +5,8 @@ import type { StoredGenerationTask } from '../core/base/stored-generation-task.t
 import { lookupAnswer, taskReply } from '../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent, mayHaveLeft } from '../core/tasks/image-requests/pending-request.ts';
 import { fullDisk, noDownload } from '../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../core/tasks/store/made-good.ts';
 import { storedTask } from '../core/tasks/store/stored-task.fixture.ts';
-import { isMadeGood } from '../core/tasks/store/task-records.ts';
 import type { OutfitParameters } from './outfit-models.ts';
 import { outfitComputer, unknownRequest } from './outfit-page.fixture.ts';
 import type { TwoRoadSetup } from './workspace/two-road-view.ts';

@@ -4,8 +4,8 @@ import type { StoredGenerationTask } from '../base/stored-generation-task.ts';
 import { isAt } from '../base/task-states.ts';
 import { lookupAnswer, taskReply } from './image-requests/image-service.fixture.ts';
 import { batchStorageGroupId } from './request-ids.ts';
+import { isMadeGood } from './store/made-good.ts';
 import { isPartOf } from './store/summed-up.ts';
-import { isMadeGood } from './store/task-records.ts';
 import type { TaskStore } from './store/task-store.ts';
 
 /** By what was asked for. */

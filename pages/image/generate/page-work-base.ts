@@ -11,8 +11,9 @@ import {
 } from '../../core/tasks/image-requests/workflow-run.ts';
 import { createNotice } from '../../core/tasks/notice.ts';
 import { initialOutputDir } from '../../core/tasks/output-folders.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import type { uploadFiles } from '../../core/tasks/uploads/upload-files.ts';
 import type { TierCapability } from '../../forms/fields/tier-and-ratio.ts';
 import type { WorkSetup } from '../../forms/workspace-page.ts';

@@ -10,8 +10,9 @@ import {
   sellerWhoChooses,
   takeAllTurns,
 } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { countOwn } from '../../core/tasks/store/own-things.ts';
-import { isMadeGood, isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { generatedAssetsFromTasks } from '../../forms/assets/library-asset.ts';
 import { orderWords } from '../../tasks/cards/order-words.ts';
 import { leftOfOtherForms } from '../left-of-other-forms.ts';

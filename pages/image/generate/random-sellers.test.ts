@@ -6,8 +6,9 @@ import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-ord
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { noDownload, noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { countOwn, thingsOfPress } from '../../core/tasks/store/own-things.ts';
-import { isMadeGood, isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
+import { isTaskRunning, isUnsaved } from '../../core/tasks/store/task-records.ts';
 import { mayRemoveTask } from '../../tasks/cards/card-state.ts';
 import { leftOfOtherForms } from '../left-of-other-forms.ts';
 import { imagePage, pictures, submission } from './image-page.fixture.ts';

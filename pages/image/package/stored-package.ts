@@ -3,7 +3,7 @@ import type { StoredGenerationTask } from '../../core/base/stored-generation-tas
 import { hasEnded, isAt } from '../../core/base/task-states.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { publicQuoteStatus } from '../../core/tasks/public-texts.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import type { PackageProduct } from './package-options.ts';
 import { byStep, type PackageStep, packageStepOrder, productFolderOf } from './package-steps.ts';
 import type { PackageRow } from './package-work-base.ts';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { SectionHead } from '../../ui/index.ts';
 import s from './results-head.module.css';
 

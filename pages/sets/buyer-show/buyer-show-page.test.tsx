@@ -10,8 +10,8 @@ import { imageService, taskReply } from '../../core/tasks/image-requests/image-s
 import { imageRecoveryLedgerKey } from '../../core/tasks/image-requests/ledger.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
 import {
   closeGenerationTask,
   loadGenerationTasks,

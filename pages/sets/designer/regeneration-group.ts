@@ -2,7 +2,7 @@ import { isRecord } from '../../core/base/read-first.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { isEcommerceSetCount } from '../../core/contracts/ecommerce-set/counts.ts';
 import { isWholeNumber } from '../../core/contracts/whole-number.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import type { SetResultSpec } from './designer-state.ts';
 import type { SetSlots } from './image-results.ts';
 import { isSetMode } from './set-choices.ts';

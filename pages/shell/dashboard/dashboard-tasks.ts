@@ -5,7 +5,7 @@ import { recordOrEmpty, recordText } from '../../core/base/reply-readers.ts';
 import { accountKeys } from '../../core/base/storage-keys.ts';
 import { formatExactPoints, formatVideoEstimatedPoints, isZeroPointValue } from '../../core/tasks/points.ts';
 import { publicTaskCode } from '../../core/tasks/public-texts.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 
 /** The account's tasks as they lie in the store, also in the forms of older versions. Failures that were made good don't count. */
 export function dashboardStoredTasks(): Fields[] {

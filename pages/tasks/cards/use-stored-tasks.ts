@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../core/base/business-mode.ts';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { pageTasks } from '../../core/tasks/store/page-tasks.ts';
-import { isMadeGood, mustStay } from '../../core/tasks/store/task-records.ts';
+import { mustStay } from '../../core/tasks/store/task-records.ts';
 import { taskStoreChangeEvent } from '../../core/tasks/store/task-store.ts';
 
 const byNumber = new Intl.Collator(undefined, { numeric: true });

@@ -13,7 +13,7 @@ import { isMotionTransferModelId } from '../../core/contracts/video/motion-trans
 import { pageFacts } from '../../core/tasks/page-facts.ts';
 import { pointValueOrFallback } from '../../core/tasks/points.ts';
 import { publicVideoFailureMessage } from '../../core/tasks/public-texts.ts';
-import { isMadeGood } from '../../core/tasks/store/task-records.ts';
+import { isMadeGood } from '../../core/tasks/store/made-good.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { keyOfText } from '../page-names.ts';
 import {

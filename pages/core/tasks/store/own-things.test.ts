@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
+import { isMadeGood } from './made-good.ts';
 import { memoryStorage } from './memory-storage.fixture.ts';
 import { countOwn, thingKey } from './own-things.ts';
 import { type StoredChanges, storedTask } from './stored-task.fixture.ts';
-import { isMadeGood } from './task-records.ts';
 import { createTaskStore } from './task-store.ts';
 
 /** As the records of requests have them. */

@@ -5,10 +5,9 @@ import type { PageId } from '../../base/page-id.ts';
 import { readStoredJson, type TextStore, writeStoredJson } from '../../base/page-storage.ts';
 import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
-import { hasEnded, isAt } from '../../base/task-states.ts';
+import { isAt } from '../../base/task-states.ts';
 import { mayHaveLeft } from '../image-requests/pending-request.ts';
 import { batchStorageGroupId } from '../request-ids.ts';
-import { inVainSince, isHeldElsewhere, isInVain } from './task-records.ts';
 
 type Tasks = readonly StoredGenerationTask[];
 
@@ -61,7 +60,7 @@ export function countOwn(own: OwnThings, ordered: readonly string[], isDrawn = f
 }
 
 /** Pictures that are cut out of one are ordered as one thing. */
-const countOrdered = ({ saveAs, outputCount }: StoredGenerationTask): number =>
+export const countOrdered = ({ saveAs, outputCount }: StoredGenerationTask): number =>
   (!saveAs?.slice && Number(outputCount)) || 1;
 
 function countPictures(task: StoredGenerationTask): number {
@@ -80,44 +79,7 @@ function ownThingOf(task: StoredGenerationTask): OwnThing | undefined {
   return thing && (pictures > 0 || isMissed) ? { thing, pictures, ...(pose && { pose }) } : undefined;
 }
 
-/** On its way, only what is held elsewhere may still come back unsent, without a connection or after a change of price. */
-const hasLeft = (task: StoredGenerationTask): boolean =>
-  Boolean(task.taskId) ||
-  isAt(task, 'lost') ||
-  (mayHaveLeft(task) && !isHeldElsewhere(task)) ||
-  (hasEnded(task) && !isAt(task, 'cancelled'));
-
-/**
- * Orders that ran at the same time were both wanted. Some records name the second of their order alone: all of it counts. An
- * end that lies ahead was written before the clock was set back.
- */
-function hadEnded(task: StoredGenerationTask, { createdAt = '' }: StoredGenerationTask, now: number): boolean {
-  const orderedAt = Date.parse(createdAt) + (createdAt.includes('.') ? 0 : 999);
-  const endedAt = Date.parse(inVainSince(task));
-  return endedAt <= orderedAt || endedAt > now;
-}
-
-/** Nothing of it was made. */
-const isFailure = (task: StoredGenerationTask): boolean =>
-  isInVain(task) && !task.madeGoodBy && !task.resultImages?.length;
-
-/** The seller orders anew what reads like a failure, and waits for what is still being looked for. */
-const shownFirst = (one: StoredGenerationTask, other: StoredGenerationTask): number =>
-  Number(isAt(other, 'failed')) - Number(isAt(one, 'failed')) || countOrdered(other) - countOrdered(one);
-
-const isOfThing = ({ details }: StoredGenerationTask): boolean => Boolean(details?.orderedThing);
-
-const isSame = (one: StoredGenerationTask, other: StoredGenerationTask): boolean =>
-  one.details?.orderedThing === other.details?.orderedThing;
-
-/** Of one thing, several pictures may be ordered. */
-const pictureOf = ({ details }: StoredGenerationTask) => details?.poseGenerationPoseKey ?? details?.outfitPairId;
-
-/** A failure whose card is closed, or that the list has dropped. */
-const recordOf = ([id, { thing: orderedThing, pose = '' }]: [string, OwnThing]): StoredGenerationTask => ({
-  ...{ id, businessMode: 'domestic', workspace: '', status: '生成失败', updatedAt: new Date(0).toISOString() },
-  details: { orderedThing, poseGenerationPoseKey: pose },
-});
+export const isOfThing = ({ details }: StoredGenerationTask): boolean => Boolean(details?.orderedThing);
 
 /** Requests. */
 const mostNoted = 5_000;
@@ -126,7 +88,7 @@ const mostNoted = 5_000;
  * What the account has ordered, also once the list of tasks has forgotten it: a closed card takes its record along, and after
  * a busy day or a weekend the list drops what is settled.
  */
-export function createOwnThings({ storage, now }: { storage: TextStore; now: () => number }) {
+export function createOwnThings(storage: TextStore) {
   let read = { text: '', noted: new Map<string, OwnThing>() };
   let known: { tasks: Tasks; noted: typeof read.noted; own: OwnThings } | undefined;
 
@@ -142,6 +104,8 @@ export function createOwnThings({ storage, now }: { storage: TextStore; now: () 
   }
 
   return {
+    readNoted,
+
     /** Asked with every letter that is typed, so it is worked out once for each change. */
     ownThings(tasks: Tasks): OwnThings {
       const noted = readNoted();
@@ -174,41 +138,6 @@ export function createOwnThings({ storage, now }: { storage: TextStore; now: () 
         put(task.id, ownThingOf(task));
       }
       if (isNew) writeStoredJson(storage, accountScopedKey(accountKeys.ownThings), [...noted].slice(-mostNoted));
-    },
-
-    /**
-     * By failure: the later request for the same that has just left. Whoever went by the card of the failure would pay for what
-     * is there. Each makes good one, and fewer pictures no larger order.
-     */
-    madeGoodNow(tasks: Tasks, before: Tasks, readDropped: () => Tasks): ReadonlyMap<string, string> {
-      const madeGood = new Map<string, string>();
-      const noted = readNoted();
-      const left = new Set(before.filter((task) => isOfThing(task) && hasLeft(task)).map(({ id }) => id));
-      const isNew = ({ id }: StoredGenerationTask) =>
-        ![id, batchStorageGroupId(id)].some((known) => left.has(known) || noted.has(known));
-      const leaving = tasks.filter((task) => isOfThing(task) && hasLeft(task) && isNew(task));
-      if (leaving.length === 0) return madeGood;
-      const dropped = readDropped();
-      const listed = new Set([...tasks, ...dropped].map(({ id }) => id));
-      const forgotten = [...noted].filter(([id, { pictures }]) => pictures === 0 && !listed.has(id)).map(recordOf);
-      const failures = [...tasks, ...dropped, ...forgotten].filter(isFailure).toSorted(shownFirst);
-      for (const later of leaving) {
-        const isOfPress = ({ id }: StoredGenerationTask) => batchStorageGroupId(id) === batchStorageGroupId(later.id);
-        const ordered = tasks
-          .filter((task) => isSame(task, later) && isOfPress(task))
-          .reduce((sum, task) => sum + countOrdered(task), 0);
-        const meant = failures.filter(
-          (task) =>
-            !isOfPress(task) &&
-            isSame(task, later) &&
-            !madeGood.has(task.id) &&
-            countOrdered(task) <= ordered &&
-            hadEnded(task, later, now()),
-        );
-        const failure = meant.find((task) => pictureOf(task) === pictureOf(later)) ?? meant[0];
-        if (failure) madeGood.set(failure.id, later.id);
-      }
-      return madeGood;
     },
   };
 }

@@ -1,6 +1,7 @@
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { isAt } from '../../base/task-states.ts';
-import { isMadeGood, isUnsaved } from './task-records.ts';
+import { isMadeGood } from './made-good.ts';
+import { isUnsaved } from './task-records.ts';
 
 /**
  * A set, and several clones of one press, have a record that only sums them up. It has no files but theirs: these are the

@@ -34,13 +34,6 @@ export const isTaskRunning = (task: Stated): boolean => !hasEnded(task);
 /** Images that the service has made, and the seller hasn't got. */
 export const isUnsaved = (task: Stated): boolean => isAt(task, 'unsaved');
 
-/**
- * A failure whose picture was ordered once more (`own-things.ts`). To show it would be to sell what is there: only the
- * history still tells why it has failed.
- */
-export const isMadeGood = ({ madeGoodBy, status }: { madeGoodBy?: unknown; status?: unknown }): boolean =>
-  Boolean(madeGoodBy) && isAt({ status: String(status) }, 'failed');
-
 /** A failed order may have made some of its images. Those that the seller hasn't got are still on the web. */
 const isPartlyUnsaved = (task: StoredGenerationTask) =>
   isAt(task, 'failed') && (task.resultImages ?? []).some(isHttpUrl);
@@ -50,7 +43,7 @@ const isOwed = (task: StoredGenerationTask) =>
   mayHaveLeft(task) && (isTaskRunning(task) || isUnsaved(task) || isPartlyUnsaved(task));
 
 /** Sent, and nobody knows whether the service has it. */
-const isUnanswered = ({ taskId, generationSubmissionState }: StoredGenerationTask) =>
+export const isUnanswered = ({ taskId, generationSubmissionState }: StoredGenerationTask) =>
   !taskId && generationSubmissionState === 'unknown';
 
 /** The seller was told that the service hasn't got it. It is asked for all the same, and only its record leads to it. */
@@ -66,17 +59,6 @@ export const isHeldElsewhere = ({ generationRoute, page }: StoredGenerationTask)
 export const notFoundSince = 'notFoundSince';
 /** The detail that says when its reply got lost, up to a few minutes earlier. */
 export const lostSince = 'lostSince';
-
-/**
- * Nothing has come of it, as far as anybody knows. What got lost on its way is said to have failed only after a while, and by
- * then its page may have forgotten what was ordered since.
- */
-export const isInVain = (task: StoredGenerationTask): boolean =>
-  isAt(task, 'failed') || (isAt(task, 'lost') && isUnanswered(task));
-
-/** Since when. To look for it changes its record. */
-export const inVainSince = ({ taskId, details, updatedAt = '' }: StoredGenerationTask): string =>
-  (!taskId && (details?.[lostSince] ?? details?.[notFoundSince])) || updatedAt;
 
 /** Without its record it is neither sent nor followed, nor does the seller get what he has paid for. */
 export const mustStay = (task: StoredGenerationTask): boolean =>

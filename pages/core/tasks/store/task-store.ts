@@ -13,9 +13,10 @@ import { accountKeys } from '../../base/storage-keys.ts';
 import type { StoredGenerationTask } from '../../base/stored-generation-task.ts';
 import { runtimeLogsForStoredTask } from '../stored-run-steps.ts';
 import { changedSummaries } from './clone-summary.ts';
+import { isInVain, madeGoodNow } from './made-good.ts';
 import { createOwnThings, type OwnThings } from './own-things.ts';
 import { wholeMadeGoodBy } from './summed-up.ts';
-import { isGenerationTaskFresh, isInVain, keptGenerationTasks, withStorableImages } from './task-records.ts';
+import { isGenerationTaskFresh, keptGenerationTasks, withStorableImages } from './task-records.ts';
 
 /** Window events without details: whoever shows tasks reads the list again. */
 export const taskStoreChangeEvent = 'plrn-task-store-change';
@@ -46,7 +47,7 @@ export function createTaskStore(parts: TaskStoreParts) {
   const closingWatchers = new Set<(ids: readonly string[]) => void>();
   /** By account, what the list has dropped since the program was started. */
   const dropped = new Map<string, Map<string, StoredGenerationTask>>();
-  const things = createOwnThings(parts);
+  const things = createOwnThings(parts.storage);
 
   function readList(): StoredGenerationTask[] {
     try {
@@ -98,7 +99,12 @@ export function createTaskStore(parts: TaskStoreParts) {
     const { accountScope } = currentAccountScope();
     if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
     const closed = announceClosed(tasks);
-    const madeGood = things.madeGoodNow(tasks, readList(), droppedGenerationTasks);
+    const madeGood = madeGoodNow(tasks, {
+      before: readList(),
+      noted: things.readNoted(),
+      readDropped: droppedGenerationTasks,
+      now: parts.now(),
+    });
     const given = summedUp(withMadeGood(tasks, madeGood));
     const kept = keptGenerationTasks(given, parts.now()).map((task) => {
       const isWritten = written.has(task) && task.storageAccountScope === accountScope;
