@@ -2,7 +2,7 @@ import { Shirt } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { imageModelDisplayName } from '../../core/contracts/image-models/catalogue.ts';
-import { OwnThingsLine } from '../../forms/own-things-line.tsx';
+import { OwnCountLine } from '../../forms/own-things-line.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, useConfirm, WorkPage } from '../../ui/index.ts';
@@ -53,7 +53,7 @@ export function OutfitBatchPage({ title, businessMode, apiClient, session }: Out
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available || count < 1 || count > 100}
           onSubmit={() => work.submit()}
-          line={<OwnThingsLine things={work.thingsOfPress()} unit="张" />}
+          line={<OwnCountLine count={work.countOwnOfPress()} unit="张" />}
           note={progress || (available ? hint : reason || '正在检查可用能力…')}
         >
           {label}

@@ -7,7 +7,6 @@ import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-s
 import type { PendingImageRequest } from '../../core/tasks/image-requests/pending-request.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { isMadeGood } from '../../core/tasks/store/made-good.ts';
-import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { assetOf, outfitComputer, unknownRequest } from '../outfit-page.fixture.ts';
 import type { OutfitSettings } from '../outfit-task.ts';
 import { type OutfitPair, outfitPair } from '../pairs.ts';
@@ -43,7 +42,7 @@ async function openPage(computer = outfitComputer()) {
     pending,
     button: () => ({
       ...submitButton(view().form, pending(), workspace.clock.now()),
-      own: countOwn(workspace.tasks.ownThings(), workspace.thingsOfPress()),
+      own: workspace.countOwnOfPress(),
     }),
     charged: () => computer.sent.length + computer.sentIds.length,
     async arrange(pieces: number, models: number, each: number, settings: Partial<OutfitSettings> = {}) {

@@ -149,31 +149,34 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
     return [...newer.pending, ...older.pending];
   };
 
-  /** What the seller has of the next press. */
-  function thingsOfPress(): string[] {
+  /** How many of the pictures that the next press makes the seller has already. */
+  function countOwnOfPress(): number {
     const { garments, models, settings, allocationDirty, avoidDuplicatePoses } = form();
     const isPossible = models.length > 0 && totalOf(form()) <= mostPairs;
-    if (allocationDirty && !isPossible) return [];
+    if (allocationDirty && !isPossible) return 0;
     const next = allocationDirty ? { ...form(), pairs: allocate().pairs, allocationBatchId: 'next' } : form();
     // Where the press recognises poses first, these decide who comes: perhaps nobody whose picture is in work.
     const isOpen = allocationDirty && avoidDuplicatePoses && unknownModels().length > 0;
     const newPairs = isOpen ? next.pairs : pairStates(next, shownPending(), work.clock.now()).newPairs;
     const others = next.pairs.filter((pair) => !newPairs.includes(pair));
     const own = work.tasks.ownThings();
-    return garments.flatMap(({ id: garmentId }) => {
+    let count = 0;
+    for (const { id: garmentId } of garments) {
       const ordered = newPairs.filter((pair) => pair.garmentId === garmentId);
-      const had = models.flatMap(({ id: modelId }) => {
+      let had = 0;
+      for (const { id: modelId } of models) {
         const isOfModel = (pair: OutfitPair) => pair.garmentId === garmentId && pair.modelId === modelId;
         // Who wears what is drawn anew: a picture on any of them is as good.
         const most = allocationDirty ? ordered.length : ordered.filter(isOfModel).length;
-        if (most === 0) return [];
+        if (most === 0) continue;
         const thing = orderedOutfit(work.businessMode, settings, { garmentId, modelId });
         // Of several pictures of one piece on one model, the seller has those that aren't ordered now.
-        const count = countOwn(own, [thing], true) - others.filter(isOfModel).length;
-        return Array<string>(Math.min(Math.max(count, 0), most)).fill(thing);
-      });
-      return had.slice(0, ordered.length);
-    });
+        const left = countOwn(own, [thing], true) - others.filter(isOfModel).length;
+        had += Math.min(Math.max(left, 0), most);
+      }
+      count += Math.min(had, ordered.length);
+    }
+    return count;
   }
 
   /** Sends what needs a picture: all new pairs, or those that are named. */
@@ -248,7 +251,7 @@ export function createOutfitWorkspace(setup: TwoRoadSetup, detectPose: DetectPos
         return { ...given, settings: changedParameters(given.settings, changes, offered, '请选择换装流程支持的模型') };
       }),
 
-    thingsOfPress,
+    countOwnOfPress,
     submit: (pairIds?: readonly string[]) => submit(pairIds),
     /** Nobody knows what became of the last picture that was ordered of the pair, and it may have been paid for. */
     isLost(pairId: string): boolean {

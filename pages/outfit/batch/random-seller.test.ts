@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
-import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { assetOf } from '../outfit-page.fixture.ts';
 import type { OutfitPair } from '../pairs.ts';
 import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
@@ -81,7 +80,7 @@ async function sell(seed: number): Promise<number> {
     if (label === allMade) checkAllMade();
     // The button is closed then.
     if (count < 1 || count > 100 || page().form().models.length === 0) return;
-    const read = countOwn(page().tasks.ownThings(), page().thingsOfPress());
+    const read = page().countOwnOfPress();
     const { avoidDuplicatePoses } = page().form();
     const isSure = !(isNew && avoidDuplicatePoses) && Object.keys(trouble).length === 0 && !shop.hasLost();
     const own = shop.thingsOf(shop.ownPictures());

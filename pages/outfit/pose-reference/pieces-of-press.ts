@@ -1,8 +1,10 @@
 import type { BusinessMode } from '../../core/base/business-mode.ts';
-import { byThing, type OwnThing, type OwnThings } from '../../core/tasks/store/own-things.ts';
+import type { OwnThing, OwnThings } from '../../core/tasks/store/own-things.ts';
 import type { PendingOfBoth } from '../workspace/view-values.ts';
 import { poseEntryKey } from './pose-entry.ts';
 import { orderedPicture, type PoseForm } from './pose-form.ts';
+
+const countPictures = (requests: readonly OwnThing[]) => requests.reduce((sum, { pictures }) => sum + pictures, 0);
 
 /**
  * What a press makes of each piece. Whoever orders no more of it than has failed gets poses that he hasn't got: with others he
@@ -16,8 +18,7 @@ export function piecesOfPress(form: PoseForm, market: BusinessMode, own: OwnThin
   return garments.flatMap((garment) => {
     const count = quantities[garment.id] ?? 0;
     if (count === 0) return [];
-    const thing = orderedPicture(market, settings, model?.assetId, garment.assetId);
-    const requests = own.get(thing) ?? [];
+    const requests = own.get(orderedPicture(market, settings, model?.assetId, garment.assetId)) ?? [];
     const failed = requests.flatMap(({ pictures, pose = '' }) => (pictures === 0 && bound.get(pose)) || []);
     const owned = new Set(requests.flatMap(({ pictures, pose = '' }) => (pictures > 0 && bound.has(pose) ? pose : [])));
     const isAnew = count <= failed.length;
@@ -27,16 +28,16 @@ export function piecesOfPress(form: PoseForm, market: BusinessMode, own: OwnThin
     const failedPoses = isAnew && !isFree ? failed.slice(0, count) : undefined;
     const poses = failedPoses ?? (settings.mode === 'sequence' ? pool.slice(0, count) : undefined);
     const keys = poses ? new Set(poses.map(poseEntryKey)) : bound;
-    /** What the seller has of it in the poses that the press may take. */
-    const had = requests.filter(({ pose = '' }) => keys.has(pose) && !leftOut.has(pose));
-    return { garment, count, failedPoses, leftOut, thing, had };
+    /** How many pictures the seller has of it in the poses that the press may take. */
+    const ownCount = countPictures(requests.filter(({ pose = '' }) => keys.has(pose) && !leftOut.has(pose)));
+    return { garment, count, failedPoses, leftOut, ownCount };
   });
 }
 
-/** What the seller has of the pictures that were left unsent. */
-export function ownOfRest(left: PendingOfBoth, own: OwnThings): OwnThings {
+/** How many pictures the seller has of those that were left unsent. */
+export function countOwnOfRest(left: PendingOfBoth, own: OwnThings): number {
   const isOfRest = ({ thing, pose }: OwnThing) =>
     left.some(({ details }) => details?.orderedThing === thing && details.poseGenerationPoseKey === pose);
   const things = new Set(left.map(({ details }) => details?.orderedThing ?? ''));
-  return byThing([...things].flatMap((thing) => own.get(thing) ?? []).filter(isOfRest));
+  return countPictures([...things].flatMap((thing) => own.get(thing) ?? []).filter(isOfRest));
 }

@@ -1,5 +1,5 @@
 import { Accessibility } from 'lucide-react';
-import { OwnThingsLine } from '../../forms/own-things-line.tsx';
+import { OwnCountLine } from '../../forms/own-things-line.tsx';
 import type { WorkspacePageProps } from '../../forms/workspace-page.ts';
 import { TaskMediaWaterfall } from '../../tasks/cards/task-media-waterfall.tsx';
 import { Button, WorkPage } from '../../ui/index.ts';
@@ -28,7 +28,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
   const { available, message: reason } = work.capabilityOf(form.settings.model);
   const { model, pool, settings } = form;
   const total = poseTotalOf(form);
-  const { label, had } = submitButton(form, pending, businessMode, work.tasks.ownThings());
+  const { label, ownCount } = submitButton(form, pending, businessMode, work.tasks.ownThings());
   const isReady = model !== null && pool.length > 0 && settings.prompt.trim() !== '' && total >= 1 && total <= 100;
   // The older road is that of the other page, and speaks of its clothes.
   const ownMessage = message.replaceAll('换装', '图片');
@@ -66,7 +66,7 @@ export function PoseGenerationPage({ title, businessMode, apiClient, session }: 
           busy={isLocked && busyWords[activity ?? 'batch']}
           disabled={isBlocked || !isReady || !available}
           onSubmit={work.generate}
-          line={<OwnThingsLine things={[...had.keys()]} own={had} drawn="图片" />}
+          line={<OwnCountLine count={ownCount} drawn="图片" />}
           note={progress || (available ? whatIsMissing(form) : reason || '正在检查生成能力…')}
         >
           {label}

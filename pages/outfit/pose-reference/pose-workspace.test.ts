@@ -6,7 +6,6 @@ import { isAt } from '../../core/base/task-states.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { isUnsent } from '../../core/tasks/image-requests/pending-request.ts';
 import { isMadeGood } from '../../core/tasks/store/made-good.ts';
-import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { storedTask } from '../../core/tasks/store/stored-task.fixture.ts';
 import { createTaskStore } from '../../core/tasks/store/task-store.ts';
 import { outfitComputer } from '../outfit-page.fixture.ts';
@@ -57,8 +56,8 @@ type Page = Awaited<ReturnType<typeof openPage>>;
 
 /** What the main button says, and how many of the same pictures the seller has. */
 function buttonOf({ form, readPending, tasks }: Pick<Page, 'form' | 'readPending' | 'tasks'>) {
-  const { had, ...button } = submitButton(form(), readPending(), 'domestic', tasks.ownThings());
-  return { ...button, own: countOwn(had, [...had.keys()], true) };
+  const { ownCount: own, ...button } = submitButton(form(), readPending(), 'domestic', tasks.ownThings());
+  return { ...button, own };
 }
 
 test.each(['image_gpt_2_5', 'image_gpt', 'image_ombrix3_1'])(

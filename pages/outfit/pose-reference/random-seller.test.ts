@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { StoredGenerationTask } from '../../core/base/stored-generation-task.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
-import { countOwn } from '../../core/tasks/store/own-things.ts';
 import { type Order, randomShop, type Trouble } from '../random-shop.fixture.ts';
 import type { TwoRoadSetup } from '../workspace/two-road-view.ts';
 import { poseEntryKey } from './pose-entry.ts';
@@ -59,9 +58,8 @@ async function sell(seed: number): Promise<number> {
   async function press(trouble: Trouble = {}, keptBack = (_count: number) => 0): Promise<void> {
     const { form, readPending, tasks } = page();
     const { model, garments, quantities, pool, settings } = form();
-    const { had, count, label } = submitButton(form(), readPending(), 'domestic', tasks.ownThings());
+    const { ownCount: read, count, label } = submitButton(form(), readPending(), 'domestic', tasks.ownThings());
     if (!model || count < 1) return;
-    const read = countOwn(had, [...had.keys()], true);
     const pieces = garments.map(({ id, assetId }) => {
       const [number, failed] = [quantities[id] ?? 0, failedPoses(assetId)];
       return { assetId, number, failed: number <= failed.length ? failed : undefined };
