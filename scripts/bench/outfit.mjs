@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import sharp from 'sharp';
 import { beginAccountScope } from '../../pages/core/base/account-scope.ts';
+import { createNotice } from '../../pages/core/tasks/notice.ts';
 import { createOutfitJournal } from '../../pages/outfit/older-road/journal.ts';
 import { createOutfitLegacyRun } from '../../pages/outfit/older-road/run.ts';
 import { outfitComputer } from '../../pages/outfit/outfit-page.fixture.ts';
@@ -94,7 +95,8 @@ function openJournal() {
   };
   const setup = computer.setup();
   const parts = { ...setup.parts, journal: createOutfitJournal(storage) };
-  const options = () => ({ session, draftRevisionRef: { current: 0 } });
+  const notice = createNotice(parts.tasks);
+  const options = () => ({ session, draftRevisionRef: { current: 0 }, notice });
   const run = createOutfitLegacyRun({ ...setup, account, page: 'outfit_batch', options, parts });
   run.begin();
   run.add(
