@@ -314,6 +314,13 @@ test('where the connection breaks off in the middle of a press, the next one sen
   expect(newer.sent).toEqual([first, second, second]);
 });
 
+test('pictures of one press are counted together, though their page says nothing of it', async () => {
+  readPhotos = async () => posterRequests(3, folder).map((request) => ({ ...request, generationBatchId: request.id }));
+  show();
+  await page.getByRole('button', { name: '继续生成' }).click();
+  await expect.element(page.getByRole('status')).toHaveTextContent('已自动保存 3 张图片');
+});
+
 test('what was said of a photo goes with the next change of the form', async () => {
   readPhotos = () => Promise.reject(new Refusal('图片无法读取：坏图.jpg'));
   show();

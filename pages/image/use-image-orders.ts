@@ -15,6 +15,7 @@ import {
   type Together,
 } from '../core/tasks/older-requests/older-tasks.ts';
 import { isLostForLong } from '../core/tasks/repeated-order.ts';
+import { makeClientRequestId } from '../core/tasks/request-ids.ts';
 import { thingsOfPress } from '../core/tasks/store/own-things.ts';
 import { isTierOpen } from '../forms/fields/tier-and-ratio.ts';
 import { useImageGenerationWorkflow } from '../forms/use-image-generation-workflow.ts';
@@ -122,7 +123,10 @@ export function useImageOrders(
     // Many photos take minutes, of which the workflow knows nothing.
     const upload = async () => {
       const takeBack = tell('正在上传素材');
-      return (await build().finally(takeBack)).map(withThing);
+      const requests = await build().finally(takeBack);
+      // Their pictures are counted together.
+      const generationBatchId = makeClientRequestId(`${page}-gpt25-batch`, session);
+      return requests.map((request, place) => ({ ...withThing(request, place), generationBatchId }));
     };
     await workflow.beginQuote(upload, { draftKey });
   }

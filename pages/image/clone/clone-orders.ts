@@ -81,7 +81,6 @@ export async function newerCloneRequests(
   };
   const [productAddress = ''] = await upload([product], 'product');
   const addresses = await upload(references, 'reference');
-  const generationBatchId = makeClientRequestId('hot-clone-gpt25-batch', session);
   const shared = sharedFields(order);
   return addresses.map((reference, position) => {
     const clientRequestId = makeClientRequestId(`hot-clone-gpt25-${position + 1}`, session);
@@ -91,7 +90,6 @@ export async function newerCloneRequests(
       ...shared,
       id: clientRequestId,
       title: `${title} · ${position + 1}`,
-      generationBatchId,
       targetOutputSize: size,
       details: { generationDraftKey, 模型: 'Ombrix3.5', 比例: ratio, 分辨率: `${tier} · ${size}` },
     });

@@ -104,13 +104,12 @@ export function olderSkuRequests(order: SkuOrder): OlderTask[] {
 export async function newerSkuRequests(order: SkuOrder, generationDraftKey: string): Promise<PendingImageRequest[]> {
   const { businessMode, session } = order;
   const addresses = await skuUploads(order, '素材上传不完整，尚未提交生成')();
-  const generationBatchId = makeClientRequestId(`${businessMode}-sku-gpt25-batch`, session);
   const shared = fieldsOfPress(order);
   return sizesOf(order).map((skuQuantity) => {
     const clientRequestId = makeClientRequestId(`${businessMode}-sku-gpt25-${skuQuantity}`, session);
     const own = recordOf(order, shared, clientRequestId, skuQuantity);
     const body = newerSkuRequest({ ...order, ...addresses, skuQuantity, clientRequestId });
-    return newPendingRequest(body, { ...own, generationBatchId, details: { ...own.details, generationDraftKey } });
+    return newPendingRequest(body, { ...own, details: { ...own.details, generationDraftKey } });
   });
 }
 

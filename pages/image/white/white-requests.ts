@@ -99,7 +99,6 @@ export async function newerWhiteRequests(
   generationDraftKey: string,
 ): Promise<PendingImageRequest[]> {
   const account = currentAccountScope();
-  const generationBatchId = makeClientRequestId('white-gpt25-batch', order.session);
   const request = async ({ photo, own }: ReturnType<typeof recordsOf>[number]) => {
     const body = buildGenerationV2Body(
       {
@@ -116,7 +115,7 @@ export async function newerWhiteRequests(
       'quote',
     );
     const details = { ...own.details, 分辨率: `${order.tier} · ${body.aspectRatio}`, generationDraftKey };
-    return newPendingRequest(body, { ...own, details, generationBatchId });
+    return newPendingRequest(body, { ...own, details });
   };
   return runWithConcurrency(recordsOf(order, 'white-gpt25'), request, {
     concurrency: whiteUploadConcurrency,
