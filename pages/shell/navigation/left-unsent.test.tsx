@@ -4,10 +4,10 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { pageClock } from '../../core/tasks/clock.ts';
 import { lookupAnswer } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { type OrderPage, savingPages } from './order-pages.fixture.ts';
+import { imageOrderPageIds, type OrderPage, savingPages } from './order-pages.fixture.ts';
 import { agePageStore, open, quit, shop } from './shop.fixture.tsx';
 
-const pages = ['multi_image', 'white', 'sku_image', 'hot_clone', 'buyer_show', 'buyer_show_batch', 'batch'] as const;
+const pages = ['multi_image', ...imageOrderPageIds, 'buyer_show', 'buyer_show_batch', 'batch'] as const;
 
 /** On the newer road. */
 function orderPageOf(id: PageId): OrderPage {
@@ -72,7 +72,7 @@ test('product_package: requests that never left aren’t said to be in work, als
 });
 
 /** These order nothing new while anything of the same form is open. */
-const barredPages: readonly PageId[] = ['white', 'sku_image', 'hot_clone', 'buyer_show'];
+const barredPages: readonly PageId[] = [...imageOrderPageIds, 'buyer_show'];
 
 // To 图片生成 no photo is the same after a restart.
 test.each(cases.filter(([id]) => id !== 'multi_image'))(
@@ -95,7 +95,7 @@ test.each(cases.filter(([id]) => id !== 'multi_image'))(
   },
 );
 
-test.each(cases.filter(([id]) => ['multi_image', 'white', 'sku_image', 'hot_clone'].includes(id)))(
+test.each(cases.filter(([id]) => ['multi_image', ...imageOrderPageIds].includes(id)))(
   '%s: what waits to be sent goes on also without its form, and comes into the folder that shows by then',
   async (id, orderPage) => {
     await orderOverBadLine(id, orderPage);
@@ -116,7 +116,7 @@ const reasons = { refused: '点数不足', unsent: '服务器连接失败，请�
 const ends = Object.keys(reasons) as (keyof typeof reasons)[];
 
 test.each(
-  (['multi_image', 'white', 'sku_image', 'hot_clone', 'ecommerce_set_designer'] as const).flatMap((id) =>
+  (['multi_image', ...imageOrderPageIds, 'ecommerce_set_designer'] as const).flatMap((id) =>
     ends.map((end) => [id, end, orderPageOf(id)] as const),
   ),
 )(
@@ -151,7 +151,7 @@ const lastNews = {
 const ofOthers = Object.keys(lastNews) as (keyof typeof lastNews)[];
 
 test.each(
-  (['white', 'sku_image', 'hot_clone', 'ecommerce_set_designer'] as const).flatMap((id) =>
+  ([...imageOrderPageIds, 'ecommerce_set_designer'] as const).flatMap((id) =>
     ofOthers.map((end) => [id, end, orderPageOf(id)] as const),
   ),
 )(

@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { type OrderPage, orderPages, type Situation, upload } from './order-pages.fixture.ts';
+import { imageOrderPageIds, type OrderPage, orderPages, type Situation, upload } from './order-pages.fixture.ts';
 import { agePageStore, fillTaskList, open, quit, shop } from './shop.fixture.tsx';
 
 /** How much the seller has then of what the next press makes, of two things and of a single one. */
@@ -64,7 +64,7 @@ test.each(cases)('%s', async (_, { id, situation, count, market, model, fill, ad
   await expect.poll(() => shop.charges.length).toBe(paid + wanted + (situation === 'one is added' ? 1 : 0));
 });
 
-test.each(['white', 'sku_image', 'hot_clone', 'batch', 'ecommerce_set_designer'] as const)(
+test.each([...imageOrderPageIds, 'batch', 'ecommerce_set_designer'] as const)(
   '%s: before the rest is sent, the seller reads when some of it has been made since',
   async (id) => {
     const [{ fill, button, close }] = Object.values(orderPages[id]) as [OrderPage];

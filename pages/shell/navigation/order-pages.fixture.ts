@@ -299,27 +299,29 @@ type FreePage =
   | 'version'
   | 'settings';
 
+const onBothRoads = (name: string, orderPage: OrderPage): Readonly<Record<string, OrderPage>> => ({
+  [name]: orderPage,
+  [`${name} with Ombrix3.5`]: { ...orderPage, model: 'Ombrix3.5', bars: untilSaved },
+});
+
+/** The pages of `useImageOrders`. An entry here brings a new one into every test of the others. */
+export const imageOrderPages = {
+  white: onBothRoads('白底图', white),
+  sku_image: onBothRoads('SKU 图片生成', sku),
+  hot_clone: onBothRoads('一键复刻爆款', clone),
+};
+export const imageOrderPageIds = Object.keys(imageOrderPages) as (keyof typeof imageOrderPages)[];
+
 /** By page, and by what the seller calls it. A new page that is paid for has to join. */
 export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<Record<string, OrderPage>>>> = {
   multi_image: {
     '图片生成 with Ombrix3.0': { ...picture, model: 'Ombrix3.0' },
     '图片生成 with Ombrix3.5': { ...picture, model: 'Ombrix3.5' },
   },
-  white: {
-    白底图: white,
-    '白底图 with Ombrix3.5': { ...white, model: 'Ombrix3.5', bars: untilSaved },
-  },
-  sku_image: {
-    'SKU 图片生成': sku,
-    'SKU 图片生成 with Ombrix3.5': { ...sku, model: 'Ombrix3.5', bars: untilSaved },
-  },
+  ...imageOrderPages,
   product_package: {
     一键商品素材包: { ...packages, bars: ['they are still being made'] },
     '一键商品素材包 with Ombrix3.5': { ...packages, model: 'Ombrix3.5', bars: untilSaved },
-  },
-  hot_clone: {
-    一键复刻爆款: clone,
-    '一键复刻爆款 with Ombrix3.5': { ...clone, model: 'Ombrix3.5', bars: untilSaved },
   },
   pose_studio: {
     模特换姿: {

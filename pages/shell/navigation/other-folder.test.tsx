@@ -4,7 +4,7 @@ import type { PageId } from '../../core/base/page-id.ts';
 import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { loadGenerationTasks } from '../../core/tasks/store/task-store.ts';
 import { pressElsewhere } from '../../ui/second-click.fixture.ts';
-import { savingPages } from './order-pages.fixture.ts';
+import { imageOrderPages, savingPages } from './order-pages.fixture.ts';
 import { open, quit, shop } from './shop.fixture.tsx';
 
 type Drive = 'D:' | 'E:' | 'F:';
@@ -45,9 +45,6 @@ const isTakenBack = { 'in mid-upload': 'taken back', 'in mid-upload, and the old
 
 /** By page, or by what the seller calls it. */
 const ownRules: Readonly<Record<string, OwnRules>> = {
-  '白底图 with Ombrix3.5': isTakenBack,
-  'SKU 图片生成 with Ombrix3.5': isTakenBack,
-  '一键复刻爆款 with Ombrix3.5': isTakenBack,
   '批量任务 with Ombrix3.5': isTakenBack,
   buyer_show: isLockedInUpload,
   outfit_batch: isLockedInUpload,
@@ -65,14 +62,16 @@ const cases = Object.entries(savingPages).flatMap(([id, variants]) => {
       .toReversed()
       .map(([name, variant]) => [variant?.model, { ...variant, name }]),
   );
-  return [...models.values()].flatMap(({ name, ...orderPage }) =>
-    Object.entries<Situation>(situations).flatMap(([when, situation]) => {
-      const own = (ownRules[name] ?? ownRules[id])?.[when as keyof typeof situations];
+  return [...models.values()].flatMap(({ name, ...orderPage }) => {
+    const isNewerImageOrder = id in imageOrderPages && orderPage.model;
+    const rules: OwnRules | undefined = isNewerImageOrder ? isTakenBack : (ownRules[name] ?? ownRules[id]);
+    return Object.entries<Situation>(situations).flatMap(([when, situation]) => {
+      const own = rules?.[when as keyof typeof situations];
       return own === false
         ? []
         : [[`${name}: ${when}`, { id: id as PageId, when, ...orderPage, ...situation, own }] as const];
-    }),
-  );
+    });
+  });
 });
 
 async function choose(folder: string) {
