@@ -35,6 +35,7 @@ let pictures: number;
 let isDrawn: boolean;
 let submit: (body: Fields) => unknown;
 let readPhotos: () => Promise<PendingImageRequest[]>;
+let draft: string;
 let newer: ReturnType<typeof imageService>;
 
 beforeEach(() => {
@@ -47,6 +48,7 @@ beforeEach(() => {
   isDrawn = false;
   submit = ({ id }) => ({ task_id: id });
   readPhotos = async () => [];
+  draft = 'draft';
   newer = imageService();
   return () => {
     vi.unstubAllGlobals();
@@ -76,7 +78,7 @@ function OrderPage({ apiClient }: { apiClient: ApiClient }) {
       <button type="button" onClick={() => orders.chooseFolder('E:\\新图片')}>
         选择
       </button>
-      <button type="button" onClick={() => orders.sendNewer(readPhotos, 'draft')}>
+      <button type="button" onClick={() => orders.sendNewer(readPhotos, draft)}>
         继续生成
       </button>
       <p role="status">{orders.notice.message}</p>
@@ -319,6 +321,29 @@ test('pictures of one press are counted together, though their page says nothing
   show();
   await page.getByRole('button', { name: '继续生成' }).click();
   await expect.element(page.getByRole('status')).toHaveTextContent('已自动保存 3 张图片');
+});
+
+test('why a press has failed is read until the next one, also when the pictures of an earlier press are saved', async () => {
+  let draw = () => {};
+  newer.answers.query = (id) => new Promise((answer) => (draw = () => answer(taskReply(id, 'completed'))));
+  readPhotos = async () => posterRequests(1, folder);
+  const button = show();
+  const press = page.getByRole('button', { name: '继续生成' });
+  const message = page.getByRole('status');
+  await press.click();
+  await expect.poll(() => newer.sent.length).toBe(1);
+  await expect.element(button).toHaveTextContent('开始生成');
+  readPhotos = () => Promise.reject(new Refusal('图片上传失败'));
+  draft = 'other photos';
+  await press.click();
+  await expect.element(message).toHaveTextContent('图片上传失败');
+  draw();
+  await expect.poll(() => loadGenerationTasks().map(({ status }) => status)).toEqual(['已完成']);
+  await expect.element(message).toHaveTextContent('图片上传失败');
+  readPhotos = async () => posterRequests(1, folder, draft);
+  newer.answers.query = (id) => taskReply(id, 'completed');
+  await press.click();
+  await expect.element(message).toHaveTextContent('已自动保存 1 张图片');
 });
 
 test('what was said of a photo goes with the next change of the form', async () => {

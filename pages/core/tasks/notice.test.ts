@@ -69,6 +69,22 @@ test('the page speaks of its last press, and what is taken back takes nothing el
   expect(says()).toBe('正在提交');
 });
 
+test.each(['page', 'requests'] as const)(
+  'a failure without a card is read until the form changes, whatever is saved meanwhile, when the %s says so',
+  (voice) => {
+    const { tell } = voice === 'page' ? notice : notice.requests;
+    const saved = () => tell('已自动保存 2 张图片', false, { tasks: ['earlier'], fields: 'all' });
+    tell('图片上传失败', true);
+    saved();
+    expect(notice.said.getState()).toMatchObject({ message: '图片上传失败', hasFailed: true });
+    const { follow } = voice === 'page' ? notice : notice.requests;
+    follow(form);
+    follow({ ...form, ratio: '3:4' });
+    saved();
+    expect(says()).toBe('已自动保存 2 张图片');
+  },
+);
+
 test('a press comes before the news of earlier pictures; what has failed of them is read once it has gone well', () => {
   const ofPress = notice.press();
   const ofRequests = notice.requests.tell;

@@ -30,6 +30,10 @@ export interface Said {
 export const nothingSaid: Said = { message: '', hasFailed: false, about: [], fields: [], place: 0 };
 let lastPlace = 0;
 
+/** A failure that speaks of no request: no card tells of it. */
+export const isToldHereAlone = ({ message, hasFailed, about }: Said): boolean =>
+  message !== '' && hasFailed && about.length === 0;
+
 /** The code of a refusal: the form was changed while its order was being prepared. */
 export const formChanged = 'form_changed';
 
@@ -78,6 +82,8 @@ export function createVoice<Field extends string = string>(
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
     const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next, place = ++lastPlace } = subject;
     const now = said.getState();
+    // What an earlier press has made would read as the success of this one.
+    if (!hasFailed && about.length > 0 && isToldHereAlone(now)) return () => {};
     // That something has failed is read again until the next press, also once others have gone well.
     if (place < (hasFailed && !now.hasFailed ? lastPress : now.place)) return () => {};
     const sentence = { message, hasFailed, about, fields, place };

@@ -1,4 +1,4 @@
-import type { Notice, NoticeSubject } from './notice.ts';
+import { isToldHereAlone, type Notice, type NoticeSubject } from './notice.ts';
 
 interface RequestNoticeParts {
   /** In the notice of the page, where that is handed in. */
@@ -25,6 +25,8 @@ export function createRequestNotice({ voice, draftRevision, isWanted, deliver }:
     deliver();
     if (!isWanted()) return () => {};
     if (!message) voice.press();
+    // What was refused for an earlier form keeps back no news.
+    followDraft();
     const sentence = about.tasks && about.fields !== 'all' ? `${about.tasks}:${message}` : '';
     const place = places.get(sentence);
     const takeBack = voice.tell(message, hasFailed, { ...about, place });
@@ -38,7 +40,10 @@ export function createRequestNotice({ voice, draftRevision, isWanted, deliver }:
     followDraft,
     tell,
     /** The seller asks about what has left. The answer is news, though it may say the same as before. */
-    expectAnswer: () => places.clear(),
+    expectAnswer(): void {
+      places.clear();
+      if (isToldHereAlone(voice.said.getState())) voice.press();
+    },
     /** A request can't go on at the moment, or nobody knows whether it arrived. */
     tellTrouble(id: string, message: string, hasFailed = false, fields: NoticeSubject['fields'] = []): void {
       troubles.set(id, tell(message, hasFailed, { tasks: [id], fields }));

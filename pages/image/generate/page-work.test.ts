@@ -870,3 +870,26 @@ test.each<[text: string, model: string, form: object]>([
   await work.submitImageRequest(submission(model, form, text.includes('3.1') ? ['cup.png'] : []));
   expect([work.view.getState().message, page.tasks()]).toEqual([text, []]);
 });
+
+test.each(['image_gpt_2_5', 'image_nanoBanana2'])(
+  'that a press was refused is still read once the images of an earlier one with %s are saved',
+  async (model) => {
+    const page = imagePage();
+    const work = page.open();
+    const [{ query, queryOlder }, running] = [{ ...page.answers }, () => ({ status: 'processing' })];
+    page.answers.query = (id) => taskReply(id, 'running');
+    page.answers.queryOlder = running;
+    void work.press(submission(model, { count: 1 }));
+    await page.pass(1_000);
+    await work.press(submission(model, { prompt: '' }));
+    const refused = '请先输入提示词或上传参考图';
+    expect(work.view.getState().message).toBe(refused);
+    Object.assign(page.answers, { query, queryOlder });
+    for (let times = 0; times < 5; times += 1) await page.pass(10_000);
+    expect(page.tasks().map(fields('status'))).toEqual([['已完成']]);
+    expect(work.view.getState()).toMatchObject({ message: refused, hasFailed: true });
+    // Whoever saves a copy then reads of that.
+    await work.saveCurrent();
+    expect(work.view.getState().message).not.toBe(refused);
+  },
+);

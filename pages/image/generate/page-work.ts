@@ -1,5 +1,6 @@
 import { isOnNewerRoad } from '../../core/contracts/generation-v2/models.ts';
 import { closedCapability } from '../../core/tasks/image-requests/workflow-capability.ts';
+import { isToldHereAlone } from '../../core/tasks/notice.ts';
 import { choiceError, composerFamilyLabel, isBrandFamily } from './model-choices.ts';
 import { createNewerRun } from './newer-run.ts';
 import { createOlderRun } from './older-run.ts';
@@ -60,6 +61,7 @@ export function createPageWork(setup: PageWorkSetup) {
     },
 
     async saveCurrent(): Promise<void> {
+      if (isToldHereAlone(work.notice.said.getState())) work.notice.press();
       const saved = await saver.saveCurrent();
       // Where their automatic save had failed, their requests are done now.
       const { pending } = work.view.getState().workflow;

@@ -1,12 +1,12 @@
 import { flushSync } from 'react-dom';
-import { test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { beginAccountScope } from '../../core/base/account-scope.ts';
 import type { LoginSession } from '../../core/base/login-session.ts';
 import type { Fields } from '../../core/base/read-first.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { carelessOrders, tryHundredSellers } from '../../core/tasks/careless-orders.fixture.ts';
-import { imageService } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { imageService, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
 import { numbersOf } from '../../core/tasks/numbers.fixture.ts';
 import { rememberOutputDir } from '../../core/tasks/output-folders.ts';
 import { savingHost } from '../../core/tasks/saving/saving-host.fixture.ts';
@@ -106,4 +106,46 @@ test('no seller pays again, unread, for photos or a comment that are there, and 
     vi.useRealTimers();
     vi.unstubAllGlobals();
   }
+});
+
+test.each([
+  ['the photo could not be uploaded', { productName: '鞋' }, '素材上传失败'],
+  ['a name was missing', { productName: ' ' }, '商品名称或商品类目至少填写一个'],
+])('that %s is still read once the photos of an earlier press are saved', async (_, changes, reason) => {
+  const sliceGeneratedImage = async () => ({ ok: true, previewUrls: ['a', 'b', 'c', 'd'] });
+  vi.stubGlobal('pelorin', { ...savingHost(), sliceGeneratedImage });
+  const session = { access_token: 't', actor_user_id: 7 } as unknown as LoginSession;
+  beginAccountScope(session);
+  rememberOutputDir('buyer_show', 'domestic', 'D:\\买家秀');
+  const { api, answers } = imageService();
+  let draw = () => {};
+  answers.query = (id) => new Promise((answer) => (draw = () => answer(taskReply(id, 'completed'))));
+  const uploadViaServer = vi.fn(async () => ({ url: 'https://up.example/1.png' }));
+  const fetchUploadConfig = async () => ({ preferred_mode: 'server_proxy' });
+  const apiClient = { ...api, fetchUploadConfig, uploadViaServer } as unknown as ApiClient;
+  flushSync(() => render(<Page {...{ apiClient, session, businessMode: 'domestic' }} />));
+  await expect.poll(() => show.workflow.capability.available).toBe(true);
+  show.setWithComment(false);
+  show.change({ product: photo('杯'), productName: '杯', resolution: '1K' });
+  await expect.poll(() => show.canGenerate).toBe(true);
+  await show.generate();
+  await expect.poll(() => show.workflow.busy).toBe(false);
+
+  uploadViaServer.mockRejectedValue(new Error());
+  show.change(changes);
+  await expect.poll(() => show.form).toMatchObject(changes);
+  await show.generate();
+  await expect.poll(() => show.said.message).toContain(reason);
+  draw();
+  await expect.poll(() => tasks.loadGenerationTasks().map(({ status }) => status)).toEqual(['已完成']);
+  await expect.poll(() => show.workflow.pending).toEqual([]);
+  expect(show.said).toMatchObject({ message: expect.stringContaining(reason), hasFailed: true });
+
+  uploadViaServer.mockResolvedValue({ url: 'https://up.example/2.png' });
+  answers.query = (id) => taskReply(id, 'completed');
+  show.change({ productName: '灯' });
+  await expect.poll(() => show.said.message).toBe('');
+  await show.generate();
+  await expect.poll(() => show.said.message).toBe('已保存 4 张买家秀');
+  vi.unstubAllGlobals();
 });

@@ -5,7 +5,7 @@ import { isAt } from '../../core/base/task-states.ts';
 import { refuseUnless } from '../../core/contracts/refuse-unless.ts';
 import { draftHasSentTask, draftSignature, fileSignature, sentDraftText } from '../../core/tasks/draft-keys.ts';
 import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
-import { formChanged } from '../../core/tasks/notice.ts';
+import { formChanged, isToldHereAlone } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { byThing, thingsOfPress } from '../../core/tasks/store/own-things.ts';
 import { ownThings, watchGenerationTasks } from '../../core/tasks/store/task-store.ts';
@@ -53,7 +53,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
       const { id, message, details } = task;
       const remark = details?.裁切提示 ? `；${details.裁切提示}` : '';
       if (isAt(task, 'saved', 'partly')) {
-        notice.tell(`已保存 4 张买家秀${remark}`, false, { fields: 'all' });
+        notice.tell(`已保存 4 张买家秀${remark}`, false, { tasks: [id], fields: 'all' });
       }
       if (isAt(task, 'unsaved')) notice.tell(message || '图片已生成，请重新保存', true, { tasks: [id] });
     },
@@ -132,7 +132,7 @@ export function useBuyerShow({ apiClient, session, businessMode }: BuyerShowPage
     /** What the next press makes, and what the seller has of it. */
     things: withComment ? [...nextPhotos, ...nextPhotos.map(commentOf)] : nextPhotos,
     own: new Map([...photosMade, ...byThing(commentsMade)]),
-    said: notice.message ? notice : workflow,
+    said: notice.message && (notice.hasFailed || !isToldHereAlone(workflow)) ? notice : workflow,
 
     change(changes: Partial<BuyerShowForm>) {
       workflow.invalidateQuote();
