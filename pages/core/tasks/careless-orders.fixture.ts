@@ -18,6 +18,8 @@ interface Press {
   had: Counts;
   /** By then a request for these had got lost, or hadn't been answered. */
   doubtful: ReadonlySet<string>;
+  /** The seller has broken it off: not all that he has read of was made. */
+  isCut: boolean;
   /** Ids of what it has ordered, and of those that it has charged. */
   sent: Set<string>;
   paid: string[];
@@ -149,10 +151,10 @@ export function carelessOrders({ random, tasks, pictureOf, isDrawn = false, made
       points = Math.floor(random() * 10);
     },
 
-    async press(read: number, go: () => Promise<void>): Promise<void> {
+    async press(read: number, go: () => Promise<void>, isCut = false): Promise<void> {
       const own = [...states].flatMap(([id, state]) => (state === 'failed' ? [] : id));
       const doubtful = new Set([...ordered.values()].filter(isDoubtful).map(({ picture }) => picture));
-      presses.push({ read, had: picturesOf(own), doubtful, sent: new Set(), paid: [] });
+      presses.push({ read, had: picturesOf(own), doubtful, isCut, sent: new Set(), paid: [] });
       await go();
     },
 
@@ -163,7 +165,7 @@ export function carelessOrders({ random, tasks, pictureOf, isDrawn = false, made
     faults: () => [
       ...presses.flatMap((press) => {
         const [least, had] = [countHad(press, press.paid), countHad(press, press.sent)];
-        const isSure = ![...press.sent].some((id) => press.doubtful.has(pictureAskedBy(id)));
+        const isSure = !press.isCut && ![...press.sent].some((id) => press.doubtful.has(pictureAskedBy(id)));
         const isRight = press.read >= least && (press.read === had || !isSure || press.sent.size === 0);
         return isRight ? [] : [{ read: press.read, least, had }];
       }),

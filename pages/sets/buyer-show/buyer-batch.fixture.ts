@@ -29,7 +29,6 @@ export function batchPage() {
   const storage = pageStore();
   vi.stubGlobal('localStorage', storage);
   const service = imageService();
-  const apiClient = service.api as unknown as ApiClient;
   const ledger = createImageRecoveryLedger(storage);
   const { clock, pass, passWhile } = movedClock();
   const saved: ResultsToSave[] = [];
@@ -38,7 +37,16 @@ export function batchPage() {
     upload: async (_name: string): Promise<void> => undefined,
     /** The reason why photos can't be saved. */
     save: (): string => '',
+    /** How long a request waits in the instant before it leaves. */
+    leave: async (): Promise<void> => undefined,
   });
+  const apiClient = {
+    ...service.api,
+    async submitGenerationV2(...request: Parameters<typeof service.api.submitGenerationV2>) {
+      await answers.leave();
+      return service.api.submitGenerationV2(...request);
+    },
+  } as unknown as ApiClient;
   const host = savingHost(() => answers.save());
   const save = (results: ResultsToSave) => {
     saved.push(results);

@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ApiRequestError, transportError } from '../../core/base/request-errors.ts';
 import { lookupAnswer, taskReply } from '../../core/tasks/image-requests/image-service.fixture.ts';
+import { unsentOfDraft } from '../../core/tasks/image-requests/pending-request.ts';
+import { noFolder } from '../../core/tasks/saving/saving-host.fixture.ts';
 import { batchPage } from './buyer-batch.fixture.ts';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -157,6 +159,68 @@ test('unsent requests of an earlier start go first, and the rows of the page fol
   expect([later.states(), later.says(), page.saved.length]).toEqual([['待生成'], allDone, 1]);
   await page.passWhile(later.start());
   expect([later.states(), page.saved.length]).toEqual([['已完成'], 2]);
+});
+
+/** Of ten products that he has ordered, four have left when he closes the program. Gives the page after its next start. */
+async function closedHalfway() {
+  const page = batchPage();
+  const first = await page.open();
+  first.bring(...Array.from({ length: 10 }, (_, place) => `${place}.jpg`));
+  const { submit } = page.answers;
+  page.answers.submit = async (id) => {
+    await page.clock.pause(5_000);
+    return submit(id);
+  };
+  void first.start();
+  for (let times = 0; page.sent.length < 4 && times < 99; times += 1) await page.pass(100);
+  first.end();
+  await page.pass(5_000);
+  page.answers.leave = () => page.clock.pause(1);
+  return { ...page, batch: await page.open() };
+}
+const canGoOn = '已停止后续任务，未提交的行可继续生成';
+
+test.each([0, 2, 5, 10, 20, 60])(
+  'whoever stops what an earlier start has left, %i steps after the press, goes on with it later and pays once for each',
+  async (steps) => {
+    const { batch, tasks, unfinished, sent, saved, passWhile, pass } = await closedHalfway();
+    const run = batch.start();
+    for (let step = 0; step < steps; step += 1) await Promise.resolve();
+    batch.stop();
+    await passWhile(run);
+    expect([sent.length, batch.says()]).toEqual([4, canGoOn]);
+    expect(batch.workflow()).toMatchObject({ busy: false, hasFailed: false });
+    const left = unsentOfDraft(unfinished()).map(({ id }) => id);
+    const cards = tasks.loadGenerationTasks().filter(({ id }) => left.includes(id));
+    expect(cards.map(({ status }) => status)).toEqual(Array(6).fill('等待继续生成'));
+    await passWhile(batch.start());
+    await pass(60_000);
+    expect([sent.length, new Set(sent).size, saved.length, unfinished().length]).toEqual([10, 10, 10, 0]);
+  },
+);
+
+test('whoever gives up what he has stopped no longer reads that it can go on', async () => {
+  const { batch, unfinished, sent, pass, passWhile } = await closedHalfway();
+  const run = batch.start();
+  for (let times = 0; sent.length < 8 && times < 99; times += 1) await pass(100);
+  batch.stop();
+  await passWhile(run);
+  expect([sent.length, batch.says(), unsentOfDraft(unfinished()).length]).toEqual([8, canGoOn, 2]);
+  await batch.cancelUnsent();
+  expect([batch.says(), unsentOfDraft(unfinished())]).toEqual(['', []]);
+});
+
+test('once the last photos are saved, nothing is said to be under way beside a failure', async () => {
+  const page = batchPage();
+  const batch = await page.open();
+  batch.bring('杯.jpg', '鞋.jpg');
+  page.answers.query = (id) => taskReply(id, id === page.sent[0] ? 'failed' : 'completed');
+  page.answers.save = () => noFolder;
+  await page.passWhile(batch.start());
+  expect([batch.states(), batch.says()]).toEqual([['失败', '等待恢复'], '任务处理中，结果会自动更新']);
+  page.answers.save = () => '';
+  await page.pass(300_000);
+  expect([batch.states(), batch.says()]).toEqual([['失败', '已完成'], '']);
 });
 
 test('unsent requests that are given up set their rows free', async () => {

@@ -31,7 +31,10 @@ interface BuyerBatchParts {
 /** What a sentence may speak of: the fields above the rows, and whether a row still needs its type. */
 type BatchField = 'choices' | 'bulk' | 'outputDir' | 'rowCount' | 'lacksType';
 
-type BatchWorkflow = Pick<ImageGenerationWorkflow, 'capability' | 'busy' | 'pending' | 'beginQuote' | 'cancelPending'>;
+type BatchWorkflow = Pick<
+  ImageGenerationWorkflow,
+  'capability' | 'busy' | 'pending' | 'beginQuote' | 'cancelPending' | 'holdPending'
+>;
 
 /** The rows of a page and the runs that send them: one run at a time, one request for each row. */
 export function createBuyerBatch({ account, apiClient, businessMode, parts }: WorkSetup<BuyerBatchParts>) {
@@ -110,14 +113,15 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     progress.giveBack((id) => givenBack.includes(id));
     const areDone = await untilDone(ids);
     if (!isCurrent()) return;
-    const unsent = readLedger().filter(isUnsent);
+    const open = readLedger().filter(({ id }) => ids.includes(id));
+    const unsent = open.filter(isUnsent).map(({ id }) => id);
     if (isStopped && (givenBack.length > 0 || !areDone || requests.length === 0)) {
-      tell('已停止后续任务，未提交的行可继续生成', false, { fields: ['rowCount'] });
-    } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成', false, { tasks: unsent.map(({ id }) => id) });
+      tell('已停止后续任务，未提交的行可继续生成', false, { tasks: unsent, fields: ['rowCount'] });
+    } else if (unsent.length > 0) tell('部分任务尚未提交，可继续生成', false, { tasks: unsent });
     // The workflow itself says why nothing was sent.
     else if (givenBack.length > 0 || requests.length === 0) tell('');
     else if (areDone) tell('本批已处理完成；失败行可单独重试', false, { fields: ['rowCount'] });
-    else tell('任务处理中，结果会自动更新', false, { tasks: ids });
+    else tell('任务处理中，结果会自动更新', false, { tasks: open.map(({ id }) => id) });
   }
 
   async function untilDone(ids: readonly string[]): Promise<boolean> {
@@ -152,7 +156,10 @@ export function createBuyerBatch({ account, apiClient, businessMode, parts }: Wo
     stopBuyerShowBatch(workflow: BatchWorkflow): void {
       isStopped = true;
       tell('已停止后续提交，已受理任务会继续处理');
-      void workflow.cancelPending();
+      const hasRow = ({ id }: PendingImageRequest) => rows.rows.getState().some(({ requestId }) => requestId === id);
+      // A product without its row could never be ordered again.
+      if (readLedger().filter(isUnsent).every(hasRow)) void workflow.cancelPending();
+      else workflow.holdPending();
     },
   };
 }

@@ -54,7 +54,8 @@ export function createImageWorkflow(setup: WorkflowSetup) {
   let isOperating = false;
   /** The running operation makes requests that aren't in the ledger yet. */
   let isPreparing = false;
-  let deferredCancel: { ids: readonly string[] | undefined } | undefined;
+  /** What becomes of the unsent requests of the running operation, which the seller has stopped. */
+  let afterStop: (() => Promise<void>) | undefined;
   let lastCapabilityRequest = 0;
   let stopWatching = () => {};
   let leaveMoves = () => {};
@@ -88,9 +89,9 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       isPreparing = false;
       if (run.isCurrent()) {
         run.show({ busy: false });
-        const cancel = deferredCancel;
-        deferredCancel = undefined;
-        if (cancel) void operate(() => cancelUnsent(cancel.ids));
+        const endStop = afterStop;
+        afterStop = undefined;
+        if (endStop) void operate(endStop);
         showLeftUnsent(run.publish());
       }
     }
@@ -271,7 +272,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     invalidateQuote();
     coordinator().holdBack();
     if (isOperating) {
-      deferredCancel = { ids };
+      afterStop = () => cancelUnsent(ids);
       run.tell('已停止后续提交，正在结束当前准备操作');
       return;
     }
@@ -284,6 +285,21 @@ export function createImageWorkflow(setup: WorkflowSetup) {
     run.tasks.upsertGenerationTasks(unsent.map((request) => ({ ...request, ...cancelledRequest })));
     dropReview();
     run.tell('已取消未提交的生成请求');
+  }
+
+  /** Stops before the next request leaves. What hasn't left by then waits for a later press. */
+  function holdPending(): void {
+    if (!run.isCurrent() || !isOperating) return;
+    // A stop may come before the quote, which lets the coordinator go on, but not with another form.
+    invalidateQuote();
+    coordinator().holdBack();
+    afterStop = keepUnsent;
+  }
+
+  /** What was stopped in the instant before it left hasn't failed. */
+  async function keepUnsent(): Promise<void> {
+    const stopped = run.readLedger().filter((request) => isUnsent(request) && request.status === '准备失败');
+    for (const request of stopped) run.record({ ...request, status: '等待继续生成', message: '' });
   }
 
   function selectTask(task: StoredGenerationTask, images: readonly string[] = task.resultImages ?? []): void {
@@ -316,6 +332,7 @@ export function createImageWorkflow(setup: WorkflowSetup) {
       confirmQuote,
       recoverPending,
       cancelPending,
+      holdPending,
       giveUp: run.giveUpUnsent,
       selectTask,
       changeFolder,
