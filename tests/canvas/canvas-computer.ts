@@ -49,11 +49,12 @@ export async function canvasComputer(service: Service, outputDir = () => '', sig
     apiClient = client,
     parts: Partial<WorkspaceSetup['parts']> = {},
     businessMode: BusinessMode = 'domestic',
+    openedId = canvasId,
   ): CanvasWorkspace {
     const opened = createCanvasWorkspace({
       account,
       apiClient,
-      canvasId,
+      canvasId: openedId,
       businessMode,
       parts: { store: () => storage, clock, upload, ...parts },
       page: () => ({

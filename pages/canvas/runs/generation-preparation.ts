@@ -24,7 +24,7 @@ import { derivativeSpecOf, sourceIdsOf } from '../video-actions/derivative-spec.
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
 import type { TypedPrompts } from '../workspace/typed-prompts.ts';
 import type { OpenRuns } from './open-runs.ts';
-import { createOwnPictures, type Reference } from './own-pictures.ts';
+import { createOwnPictures, type PreparedPictures, type Reference } from './own-pictures.ts';
 import type { RunReply, RunSender } from './send-run.ts';
 
 interface PreparationParts {
@@ -35,6 +35,7 @@ interface PreparationParts {
   prompts: Pick<TypedPrompts, 'promptToOrder'>;
   businessMode: BusinessMode;
   upload: typeof uploadCanvasMedia;
+  prepared: PreparedPictures;
 }
 
 const isRetiredModel = ({ type }: CanvasNode, model: unknown) => type === 'video' && isHiddenVideoModelId(model);

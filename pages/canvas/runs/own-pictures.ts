@@ -19,20 +19,23 @@ interface PreparedReference extends CanvasUpload {
   isSaved?: boolean;
 }
 
+/** By the ids of the cards that they are for, and their own. */
+export type PreparedPictures = Map<string, Map<string, PreparedReference>>;
+
 interface OwnPictureParts {
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   upload: typeof uploadCanvasMedia;
+  /** They outlive the page: the answer to a line may have got lost before it was left. */
+  prepared: PreparedPictures;
 }
 
 /**
  * The pictures that the seller gives to a run from his computer. They are uploaded and put on the board, where they feed the
  * card. That takes a while, in which he works on: what feeds the card beside them is noted at the press.
  */
-export function createOwnPictures({ document, changes, upload }: OwnPictureParts) {
+export function createOwnPictures({ document, changes, upload, prepared }: OwnPictureParts) {
   const { state, keyOf } = document;
-  /** By the ids of the cards that they are for, and their own. */
-  const prepared = new Map<string, Map<string, PreparedReference>>();
   const known = (nodeId: string, { id }: Reference) => prepared.get(nodeId)?.get(id);
   const takenOut = new WeakSet<Reference>();
   /** What ends the wait for the upload of each. */

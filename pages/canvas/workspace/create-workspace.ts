@@ -35,6 +35,7 @@ import { agentHandoff } from './agent-handoff.ts';
 import { createDocumentText } from './document-text.ts';
 import { createDrafts } from './drafts.ts';
 import { createInsertNode } from './insert-node.ts';
+import { keptDraftsOf } from './kept-drafts.ts';
 import { nodeInfoText } from './node-info.ts';
 import { createNotices } from './notices.ts';
 import { createPlaceScript } from './place-script.ts';
@@ -42,7 +43,7 @@ import { createSay, doneMs, hintMs } from './say.ts';
 import { createSelection } from './selection.ts';
 import { createTypedPrompts } from './typed-prompts.ts';
 import { createUndoHistory } from './undo-history.ts';
-import type { CanvasWorkspace, DraftState, FlightState, LinkState, ScreenState } from './workspace.ts';
+import type { CanvasWorkspace, FlightState, LinkState, ScreenState } from './workspace.ts';
 
 export interface WorkspaceSetup {
   account: AccountScopeSnapshot;
@@ -110,13 +111,14 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ),
     ...kept,
   });
-  const drafted = createStore<DraftState>(() => ({ typedCount: 0, drafts: {} }));
-  const showPrompts = () => drafted.setState(({ typedCount }) => ({ typedCount: typedCount + 1 }));
+  const keptDrafts = keptDraftsOf(account, canvasId);
+  const showPrompts = () => keptDrafts.store.setState(({ typedCount }) => ({ typedCount: typedCount + 1 }));
   const say = createSay(screen, document.isOpen);
   const prompts = createTypedPrompts({ document, records: unsavedPrompts, onChange: showPrompts, say });
   const local = createLocalNodes(document, layout, (localId, id) => {
     unsavedTexts.rename(localId, id);
     prompts.named(localId, id);
+    drafts.named(localId, id);
     screen.setState(({ selectedNodeIds, directGenerationNodeId: directId }) => ({
       selectedNodeIds: selectedNodeIds.map(document.currentId),
       directGenerationNodeId: directId && document.currentId(directId),
@@ -146,6 +148,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     prompts,
     businessMode,
     upload,
+    prepared: keptDrafts.preparedPictures,
   });
 
   const history = createUndoHistory(document, layout, changes, say);
@@ -164,7 +167,7 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     ...selection,
     ...board,
   });
-  const drafts = createDrafts({ store: drafted, document, changes, preparation, prompts, screen, say, ...joining });
+  const drafts = createDrafts({ kept: keptDrafts, document, changes, preparation, prompts, screen, say, ...joining });
   const uploads = createNodeUploads({ document, changes, screen, flights, upload, say, ...selection, ...board });
   const texts = createDocumentText({
     document,
@@ -336,8 +339,8 @@ export function createCanvasWorkspace({ account, apiClient, canvasId, businessMo
     close(): void {
       void layout.flushLayout();
       void drafts.savePrompts();
+      drafts.leave();
       document.close();
-      drafts.releaseImages();
     },
   };
 }

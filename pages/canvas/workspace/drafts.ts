@@ -4,20 +4,21 @@ import { canvasErrorText } from '../document/canvas-error-text.ts';
 import type { CanvasNode } from '../document/canvas-records.ts';
 import type { CanvasDocumentBase } from '../document/document.ts';
 import type { DocumentChanges } from '../document/document-changes.ts';
-import { upstreamNodes } from '../document/document-state.ts';
+import { isSame, upstreamNodes } from '../document/document-state.ts';
 import { deletedForGood, isDeletedNode, isNodeBusy, mediaKeyOf } from '../document/node-reading.ts';
 import { type GenerationPreparation, mostReferences } from '../runs/generation-preparation.ts';
 import { canvasGenerationForm, normalizeCanvasSettings, settingsForModel } from '../settings/normalize-settings.ts';
 import { validateCanvasGeneration } from '../settings/validate-generation.ts';
 import { actionRefusal, derivativeSpecOf, notOffered } from '../video-actions/derivative-spec.ts';
 import { nodeToRun, notOnItsOwn } from '../video-actions/keyframe-images.ts';
+import type { KeptDrafts } from './kept-drafts.ts';
 import type { Say } from './say.ts';
 import { settingsForNextModel, withoutMissing } from './script-settings.ts';
 import type { TypedPrompts } from './typed-prompts.ts';
-import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, DraftState, ScreenState } from './workspace.ts';
+import type { CanvasComposerDraft, CanvasDraftImage, CanvasWorkspace, ScreenState } from './workspace.ts';
 
 interface DraftParts {
-  store: StoreApi<DraftState>;
+  kept: KeptDrafts;
   document: CanvasDocumentBase;
   changes: DocumentChanges;
   preparation: GenerationPreparation;
@@ -29,10 +30,17 @@ interface DraftParts {
 
 /** What was typed and chosen for the next generation of each card. Only a run sends it, and `savePrompts` what was typed. */
 export function createDrafts(parts: DraftParts) {
-  const { store, document, changes, preparation, prompts, screen, joinAgain, say } = parts;
+  const { kept, document, changes, preparation, prompts, screen, joinAgain, say } = parts;
+  const { store, cardForms, pages } = kept;
   const { routesOf } = preparation;
-  const { keyOf } = document;
+  const { currentId } = document;
   const { nodePrompt, setNodePrompt, savePrompts } = prompts;
+
+  pages.add(parts);
+  /** The other market, while it prepares a run of this card with the same photos. */
+  const otherSender = (nodeId: string) =>
+    [...pages].find((page) => page !== parts && page.document.state.getState().submittingNodeIds.has(currentId(nodeId)))
+      ?.preparation;
 
   const upstreamReferenceNodes = (nodeId: string) => upstreamNodes(document.state.getState(), nodeId);
   const unlinked = (nodeId: string, images: readonly CanvasDraftImage[]) => {
@@ -42,9 +50,9 @@ export function createDrafts(parts: DraftParts) {
 
   /** On the board, or waiting in the composer. A card without a picture gives none. */
   function photoCountOf(nodeId: string): number {
-    const id = document.currentId(nodeId);
+    const id = currentId(nodeId);
     const photos = upstreamReferenceNodes(id).filter((node) => node.type === 'image' && mediaKeyOf(node) !== '');
-    return photos.length + unlinked(id, store.getState().drafts[keyOf(id)]?.images ?? []).length;
+    return photos.length + unlinked(id, store.getState().drafts[id]?.images ?? []).length;
   }
 
   /** The film whose script was said last to lack photos, and with how many it has them all. */
@@ -56,7 +64,7 @@ export function createDrafts(parts: DraftParts) {
     screen.setState(({ notice }) => ({ notice: withoutMissing(notice) }));
     document.show({ notice: withoutMissing(document.state.getState().notice) });
   }
-  store.subscribe(endLack);
+  const stopWatchingPhotos = store.subscribe(endLack);
   document.state.subscribe(endLack);
 
   /** Once so many photos feed the film, nothing says any more that some are missing. */
@@ -67,9 +75,23 @@ export function createDrafts(parts: DraftParts) {
     endLack();
   }
 
+  // What was changed elsewhere until the canvas is opened again takes the place of what was chosen. A form without a model
+  // is made anew from the card.
+  document.state.subscribe(({ nodes }, { nodes: nodesBefore, nodeById, record }) => {
+    if (nodes === nodesBefore) return;
+    for (const { id, editor_state } of nodes) {
+      if (editor_state === nodeById.get(id)?.editor_state) continue;
+      const [known, now] = [cardForms.get(id), canvasGenerationForm(editor_state ?? {}, '')];
+      cardForms.set(id, now);
+      const draft = store.getState().drafts[id];
+      const isForeign = !record && known && !isSame(known, now);
+      if (draft && isForeign) setDraft(id, { payload: { ...draft.payload, model: '' }, images: draft.images });
+    }
+  });
+
   /** A form that was kept before the models were known still lacks one. */
   function draftOf(node: CanvasNode): CanvasComposerDraft {
-    const kept = store.getState().drafts[keyOf(node.id)];
+    const kept = store.getState().drafts[currentId(node.id)];
     if (kept?.payload.model) return kept;
     // The composer shows the price of one result, whatever the card was made with elsewhere.
     const single = { ...node, editor_state: { ...node.editor_state, generate_count: 1 } };
@@ -78,13 +100,12 @@ export function createDrafts(parts: DraftParts) {
   }
 
   function setDraft(nodeId: string, draft: CanvasComposerDraft): void {
-    store.setState(({ drafts }) => ({ drafts: { ...drafts, [keyOf(nodeId)]: draft } }));
+    store.setState(({ drafts }) => ({ drafts: { ...drafts, [currentId(nodeId)]: draft } }));
   }
 
   function dropImages(nodeId: string, isDropped: (image: CanvasDraftImage) => boolean): void {
-    const draft = store.getState().drafts[keyOf(nodeId)];
+    const draft = store.getState().drafts[currentId(nodeId)];
     if (!draft?.images.some(isDropped)) return;
-    for (const image of draft.images) if (isDropped(image)) URL.revokeObjectURL(image.url);
     setDraft(nodeId, { ...draft, images: draft.images.filter((image) => !isDropped(image)) });
   }
 
@@ -96,8 +117,8 @@ export function createDrafts(parts: DraftParts) {
   function runRefusal(node: CanvasNode): string {
     const { submittingNodeIds, models, nodes } = document.state.getState();
     const run = nodeToRun(node, nodes);
-    if ([node, run].some((card) => card && (isNodeBusy(card) || submittingNodeIds.has(card.id))))
-      return '处理中，请稍候';
+    const isSubmitting = ({ id }: CanvasNode) => submittingNodeIds.has(id) || otherSender(id);
+    if ([node, run].some((card) => card && (isNodeBusy(card) || isSubmitting(card)))) return '处理中，请稍候';
     if (isDeletedNode(node)) return deletedForGood;
     if (!run || isDeletedNode(run)) return notOnItsOwn;
     const spec = derivativeSpecOf(node);
@@ -112,18 +133,21 @@ export function createDrafts(parts: DraftParts) {
   }
 
   const submitGeneration: CanvasWorkspace['submitGeneration'] = async (nodeId, form, images) => {
-    const { wished } = store.getState().drafts[keyOf(nodeId)] ?? {};
+    if (otherSender(nodeId)) return;
+    const { wished } = store.getState().drafts[currentId(nodeId)] ?? {};
     const reply = await preparation.submitGeneration(nodeId, form, images);
     prompts.settle(nodeId);
-    const draft = store.getState().drafts[keyOf(nodeId)];
+    const draft = store.getState().drafts[currentId(nodeId)];
     // Its answer may have got lost. A script that has come meanwhile is for the next film.
-    const isOrdered = Boolean(reply) || document.state.getState().recoveryNodeIds.has(document.currentId(nodeId));
+    const isOrdered = Boolean(reply) || document.state.getState().recoveryNodeIds.has(currentId(nodeId));
     if (isOrdered && wished && wished === draft?.wished) {
       setDraft(nodeId, { ...draft, wished: { ...wished, form: draft.payload, isOrdered } });
     }
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
+    // The other market may have waited for it.
+    store.setState({});
   };
 
   const drafts = {
@@ -140,8 +164,8 @@ export function createDrafts(parts: DraftParts) {
     submitGeneration,
 
     removeDraftImage(nodeId, imageId) {
-      const image = store.getState().drafts[keyOf(nodeId)]?.images.find(({ id }) => id === imageId);
-      if (image) preparation.takeOut(nodeId, image);
+      const image = store.getState().drafts[currentId(nodeId)]?.images.find(({ id }) => id === imageId);
+      if (image) (otherSender(nodeId) ?? preparation).takeOut(nodeId, image);
       dropImages(nodeId, (other) => other === image);
     },
 
@@ -199,9 +223,27 @@ export function createDrafts(parts: DraftParts) {
     ...drafts,
     photoCountOf,
     expectPhotos,
-    /** Pictures take up memory until they are let go. */
-    releaseImages(): void {
-      for (const nodeId of Object.keys(store.getState().drafts)) dropImages(nodeId, () => true);
+
+    /** The service has given the card its id. */
+    named(localId: string, id: string): void {
+      const { [localId]: draft, ...drafts } = store.getState().drafts;
+      if (draft) store.setState({ drafts: { ...drafts, [id]: draft } });
+    },
+
+    /** What is under way still joins photos to their cards, and saves settings. */
+    leave(): void {
+      stopWatchingPhotos();
+      pages.delete(parts);
+      void document.turn(async () => {
+        if (!document.isWanted() || !document.state.getState().record) return;
+        if (document.isOutdated()) await document.read().catch(() => {});
+        // Nobody knows which settings the cards have by now: what was chosen stays.
+        if (document.isOutdated()) cardForms.clear();
+        const { linkedReferenceImageIds } = document.state.getState();
+        for (const [nodeId, ids] of Object.entries(linkedReferenceImageIds)) {
+          dropImages(nodeId, ({ id }) => ids.includes(id));
+        }
+      });
     },
   };
 }
@@ -209,7 +251,7 @@ export function createDrafts(parts: DraftParts) {
 const draftImage = (file: File): CanvasDraftImage => ({
   id: `${Date.now()}-${crypto.randomUUID().replaceAll('-', '')}`,
   file,
-  url: URL.createObjectURL(file),
+  url: '',
   fileName: file.name,
   role: 'reference',
   label: '',

@@ -143,7 +143,7 @@ export interface FlightState {
 export interface CanvasDraftImage {
   id: string;
   file: File;
-  /** Of the file, within this page. */
+  /** '': the picture is drawn from the file. */
   url: string;
   fileName: string;
   role: 'reference';
@@ -166,7 +166,7 @@ export interface CanvasComposerDraft {
 export interface DraftState {
   /** Rises when another prompt shows in a field. */
   typedCount: number;
-  /** What was chosen for the next generation, by the key of the card. */
+  /** What was chosen for the next generation, by the id of the card. */
   drafts: Readonly<Record<string, CanvasComposerDraft>>;
 }
 
@@ -193,7 +193,7 @@ export interface CanvasWorkspace {
 
   /** Also by the id that the card had before the service knew it. */
   nodeOf: (id: string) => CanvasNode | undefined;
-  /** Stays the same when the service gives a new card its id: React goes by it, and so does what is typed for the card. */
+  /** Stays the same when the service gives a new card its id: React goes by it. */
   keyOf: (id: string) => string;
 
   /** Cards, lines and title, on the service too. They come back with false, or nothing, when the service refused. */
