@@ -28,7 +28,7 @@ export const thingsOfPress = (
 /** What a request has brought, or will bring. */
 export interface OwnThing {
   readonly thing: string;
-  /** 0: it has failed, and whoever orders it anew gets it in the same pose. */
+  /** 0: it has failed, and may be ordered anew in the same pose. */
   readonly pictures: number;
   readonly pose?: string;
 }
