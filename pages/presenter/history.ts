@@ -17,9 +17,16 @@ import {
   withKnownEnds,
   withoutHiddenTasks,
 } from './tasks/task-lists.ts';
-import { isReadyAudio, newestFirst, spokenTextOf, type TaskRecord, taskIdOf, voiceIdOf } from './tasks/task-record.ts';
+import {
+  isReadyAudio,
+  newestFirst,
+  orderedAt,
+  spokenTextOf,
+  type TaskRecord,
+  taskIdOf,
+  voiceIdOf,
+} from './tasks/task-record.ts';
 
-/** As many films as audios: the page would take the film of an audio for one that was never made. */
 const tasksAtOnce = 50;
 
 const scriptKeys = ['script', 'script_text', 'scriptText', 'content'];
@@ -28,15 +35,21 @@ export const ownTaskId = (record: TaskRecord): string => readFirstText(record, [
 /** What the service still has of the account's audios and videos. */
 export function createVideoHistory(work: PresenterBase, requests: PaidRequests, queries: TaskQueries) {
   const { apiClient, view, show, isWanted } = work;
-  /** Of each list. What was ordered since has moved the others on, so some come twice, but none is left out. */
-  let readUntil = tasksAtOnce;
+  /** What was ordered since has moved the others on, so some come twice, but none is left out. */
+  const readUntil = { audios: 0, videos: 0 };
+  /** The time of the last video that was read. */
+  let oldestVideo = Infinity;
 
   const changeOlder = (changes: Partial<PresenterView['older']>) =>
     view.setState(({ older }) => ({ older: { ...older, ...changes } }));
 
   /** The last page tells whether more come after it. What the seller has removed counts, too: the service keeps it. */
-  function noteOlder(list: 'audios' | 'videos', reply: unknown, from: number): void {
-    if (from + tasksAtOnce === readUntil) changeOlder({ [list]: listRecords(reply).length >= tasksAtOnce });
+  function noteOlder(list: keyof typeof readUntil, reply: unknown, from: number): void {
+    if (from + tasksAtOnce < readUntil[list]) return;
+    readUntil[list] = from + tasksAtOnce;
+    const records = listRecords(reply);
+    changeOlder({ [list]: records.length >= tasksAtOnce });
+    if (list === 'videos') oldestVideo = orderedAt(records.at(-1) ?? {});
   }
 
   function takeVideos(reply: unknown, from = 0): TaskRecord[] {
@@ -66,6 +79,26 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     return isWanted() ? takeVideos(reply) : undefined;
   }
 
+  async function readOlderVideos(): Promise<void> {
+    const from = readUntil.videos;
+    const reply = await apiClient.listDigitalHumanHistory(tasksAtOnce, from);
+    if (isWanted()) takeVideos(reply, from);
+  }
+
+  /**
+   * Without them the page would take an audio for one that has no video, and it would be paid for again unread. A video is
+   * younger than its audio, so all are there once an older one is.
+   */
+  async function readVideosOf(audios: readonly TaskRecord[]): Promise<void> {
+    const since = Math.min(...audios.filter(isReadyAudio).map(orderedAt));
+    // A service that gives the same page again has no others.
+    let last = Infinity;
+    while (isWanted() && view.getState().older.videos && oldestVideo > since && oldestVideo < last) {
+      last = oldestVideo;
+      await readOlderVideos();
+    }
+  }
+
   /** Fails without a word. Where nobody has asked for it, what stands there stays. */
   async function refreshVideoHistory({ isPressed = false } = {}): Promise<void> {
     if (!work.isSignedIn()) return;
@@ -78,22 +111,19 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
 
   return {
     refreshVideoHistory,
+    /** Fails without a word: the next time it goes on. */
+    readVideosOfAudios: () => readVideosOf(view.getState().audios).catch(() => undefined),
     /** The same for the buttons, which wait for it. */
     reloadVideos: () => work.during('history', () => refreshVideoHistory({ isPressed: true })),
 
-    /** Both or none: with older audios alone, their films would be paid for again unread. */
+    /** Older audios never come without their videos. */
     async loadOlder(): Promise<void> {
-      const from = readUntil;
+      const from = readUntil.audios;
       changeOlder({ loading: true, hasFailed: false });
       try {
-        const [videos, audios] = await Promise.all([
-          apiClient.listDigitalHumanHistory(tasksAtOnce, from),
-          apiClient.listDigitalHumanTtsTasks(tasksAtOnce, from),
-        ]);
-        if (!isWanted()) return;
-        readUntil = from + tasksAtOnce;
-        takeVideos(videos, from);
-        takeAudios(audios, from);
+        const [audios] = await Promise.all([apiClient.listDigitalHumanTtsTasks(tasksAtOnce, from), readOlderVideos()]);
+        await readVideosOf(listRecords(audios));
+        if (isWanted()) takeAudios(audios, from);
       } catch {
         changeOlder({ hasFailed: true });
       } finally {

@@ -3,15 +3,17 @@ import { countOwn } from '../core/tasks/store/own-things.ts';
 import { lostReply, presenterPage, settled } from './presenter-page.fixture.ts';
 import { taskIdOf } from './tasks/task-record.ts';
 
-/** A page after a restart. Each audio of earlier days has its film; the first of all was ordered on day 0. */
-async function pageAfter(days: number) {
+/** A page after a restart. Each audio of earlier days has its films; the first of all was ordered on day 0. */
+async function pageAfter(days: number, takes = ['']) {
   const page = presenterPage();
-  const order = (kind: string, day: number) => ({
-    ...{ task_id: `${kind}_${day}`, script_text: `第 ${day} 天`, voice_id: 'v1', status: 'succeeded' },
+  const order = (kind: string, day: number, take = '') => ({
+    ...{ task_id: `${kind}_${day}${take}`, script_text: `第 ${day} 天`, voice_id: 'v1', status: 'succeeded' },
     created_at: new Date(Date.UTC(2020, 0, day)).toISOString(),
     result: { audio_url: '/a', video_url: '/v' },
   });
-  for (let day = 0; day < days; day++) page.tasks.unshift(order('dhtts', day), order('dhv', day));
+  for (let day = 0; day < days; day++) {
+    page.tasks.unshift(order('dhtts', day), ...takes.map((take) => order('dhv', day, take)));
+  }
   const work = await page.open();
   await settled();
   const view = () => work.view.getState();
@@ -31,6 +33,24 @@ test('whoever ticks an older audio reads that it has a film', async () => {
   work.selectAudios(['dhtts_0']);
   const { things, own } = work.ownFilms();
   expect(countOwn(own, things)).toBe(1);
+});
+
+test('with several films of each audio, no listed audio seems to have none', async () => {
+  const { work, view } = await pageAfter(120, ['', 'b', 'c']);
+  const { listDigitalHumanHistory } = work.apiClient;
+  const withoutFilm = () =>
+    view().audios.filter((audio) => {
+      work.selectAudios([taskIdOf(audio)]);
+      const { things, own } = work.ownFilms();
+      return countOwn(own, things) === 0;
+    });
+  vi.spyOn(work.apiClient, 'listDigitalHumanHistory')
+    .mockImplementationOnce(listDigitalHumanHistory)
+    .mockRejectedValueOnce(lostReply());
+  for (const listed of [50, 50, 100, 120]) {
+    expect([view().audios.length, withoutFilm()]).toEqual([listed, []]);
+    await work.loadOlder();
+  }
 });
 
 test('no older audio comes without the films', async () => {

@@ -67,8 +67,8 @@ export function createPresenterWork(setup: PresenterSetup) {
         const { notice } = view.getState();
         const isOutdated = options.makesVideos && options.voices.some(({ enabled }) => enabled);
         if (isOutdated && notice && reportsClosedChannel(notice.text)) view.setState({ notice: undefined });
-        void history.refreshVideoHistory();
-        void history.refreshAudioHistory({ quietly: true });
+        const lists = [history.refreshVideoHistory(), history.refreshAudioHistory({ quietly: true })];
+        void Promise.all(lists).then(history.readVideosOfAudios);
       } catch (error) {
         if (isWanted() && isNewest()) view.setState({ options: undefined, optionsError: optionsErrorText(error) });
       } finally {

@@ -110,7 +110,7 @@ export const isVideoTask = (record: TaskRecord): boolean =>
  * When it was ordered, in milliseconds. The page's own requests carry the time in their id, which the service repeats;
  * so no clock but this computer's decides about their order.
  */
-function orderedAt(record: TaskRecord): number {
+export function orderedAt(record: TaskRecord): number {
   const [, time] = /^dh-[a-z-]+-(\d{13})-/.exec(requestIdOf(record)) ?? [];
   return Number(time) || Date.parse(replyField(record, ['created_at', 'createdAt'])) || 0;
 }
