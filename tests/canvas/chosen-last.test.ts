@@ -240,7 +240,29 @@ test.each<[does: string, work: (there: CanvasWorkspace) => void, photos: string[
   work(there);
   await line.letAllGo();
   expect(paid().map(([, from]) => from.photos)).toEqual(photos);
+  // It has left the composer there, too.
+  expect(photosOf(there.upstreamReferenceNodes(picture))).toEqual(photos.flat());
   expect(refusal).not.toBe(busy);
+});
+
+test.each<[until: string, end: () => unknown]>([
+  ['its run has been sent', () => line.letAllGo()],
+  ['the canvas is left', () => computer.leave(canvas)],
+])('a card that is made of a video waits in the other market only until %s', async (_until, end) => {
+  const spec = { action: 'video_frame_capture', params: {}, source_node_id: '' };
+  void canvas.patchNode(picture, { editor_state: { canvas_derivative_spec: spec } });
+  await line.letAllGo();
+  const there = await open('crossBorder');
+  canvas.select(picture);
+  void canvas.runSelectedNode();
+  let refusal = there.runRefusal(cardOf(there, picture));
+  expect(refusal).toBe('处理中，请稍候');
+  // As the button does.
+  there.drafts.subscribe(() => {
+    refusal = there.runRefusal(cardOf(there, picture));
+  });
+  await end();
+  expect(refusal).toBe('');
 });
 
 const ratios = ['1:1', '3:4', '16:9'];

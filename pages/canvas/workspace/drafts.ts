@@ -41,6 +41,10 @@ export function createDrafts(parts: DraftParts) {
   const otherSender = (nodeId: string) =>
     [...pages].find((page) => page !== parts && page.document.state.getState().submittingNodeIds.has(currentId(nodeId)))
       ?.preparation;
+  // The buttons of the other market wait for what is being prepared here.
+  document.state.subscribe(({ submittingNodeIds }, before) => {
+    if (submittingNodeIds !== before.submittingNodeIds) store.setState({});
+  });
 
   const upstreamReferenceNodes = (nodeId: string) => upstreamNodes(document.state.getState(), nodeId);
   const unlinked = (nodeId: string, images: readonly CanvasDraftImage[]) => {
@@ -146,8 +150,8 @@ export function createDrafts(parts: DraftParts) {
     // They lie on the board by now.
     const left = unlinked(nodeId, images);
     dropImages(nodeId, (image) => images.includes(image) && !left.includes(image));
-    // The other market may have waited for it.
-    store.setState({});
+    // The other market has read the board before, and its composer has them no longer.
+    if (left.length < images.length) for (const page of pages) if (page !== parts) void page.document.reload();
   };
 
   const drafts = {
@@ -234,6 +238,7 @@ export function createDrafts(parts: DraftParts) {
     leave(): void {
       stopWatchingPhotos();
       pages.delete(parts);
+      store.setState({}); // what is still being prepared is never sent
       void document.turn(async () => {
         if (!document.isWanted() || !document.state.getState().record) return;
         if (document.isOutdated()) await document.read().catch(() => {});
