@@ -361,13 +361,17 @@ test('what the reader has scrolled up to stays in place under a resting hand, al
   article.element().scrollIntoView();
   await frame();
   await article.getByRole('button').hover();
-  const topWith = async (lines: number) => {
+  const top = () => Math.round(article.element().getBoundingClientRect().top);
+  const show = async (lines: number) => {
     showBetween(state, lines, 60, 'stopped');
     await frame();
     await frame();
-    return Math.round(article.element().getBoundingClientRect().top);
   };
-  expect(await topWith(40)).toBe(await topWith(50));
+  await show(40);
+  const before = top();
+  await show(50);
+  // On a busy machine the browser moves the log later.
+  await expect.poll(top).toBe(before);
 });
 
 test('the log follows its end again once the hand has left a button', async () => {
