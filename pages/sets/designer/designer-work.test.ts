@@ -9,7 +9,7 @@ import { isBusy } from './designer-state.ts';
 import type { DesignerWork } from './designer-work.ts';
 import { resultsOf } from './image-results.ts';
 import { setDraftKey } from './set-request.ts';
-import { setStatusLabel } from './shown-words.ts';
+import { setStatusLabel, workflowMessage } from './shown-words.ts';
 
 const slotsOf = (work: DesignerWork) => Object.values(work.view.getState().slots).map(({ status }) => status);
 const blockerOf = (work: DesignerWork) => {
@@ -226,6 +226,19 @@ test('a set that is refused before its requests are written down leaves the page
   const { status, message, perImageWorkflow } = work.view.getState();
   expect([status, message]).toEqual([before.status, before.message]);
   expect([perImageWorkflow.message, page.set().set]).toEqual(['输出目录尚未就绪，本次未提交生成', undefined]);
+});
+
+test('why an image could not be made anew is no longer read once the next press has made it', async () => {
+  const { page, work } = await order('image_gpt_2_5');
+  void work.startSetGeneration();
+  await page.pass(30);
+  const says = () => workflowMessage(work.view.getState().perImageWorkflow);
+  page.answers.canSave = () => false;
+  await Promise.all([work.regenerateSetImage(1), page.pass(5)]);
+  expect(says()).toBe('输出目录尚未就绪，本次未提交生成');
+  page.answers.canSave = () => true;
+  await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
+  expect([page.saved.length, says()]).toEqual([5, '']);
 });
 
 test('an image whose request was never sent is ordered anew with its new prompt', async () => {

@@ -19,6 +19,7 @@ export function createIndependentImages(run: WorkflowRun, { sendQuoted, followLe
     const { page, workspace } = run.pendingWorkflow;
     refuseUnless(page === 'ecommerce_set_designer' && workspace === 'poster', '当前工作流不支持独立单张请求');
     runningKeys.add(key);
+    run.tell('');
     run.show({ busy: true });
     let id = '';
     try {
