@@ -75,6 +75,7 @@ test.each(['page', 'requests'] as const)(
     const { tell } = voice === 'page' ? notice : notice.requests;
     const saved = () => tell('已自动保存 2 张图片', false, { tasks: ['earlier'], fields: 'all' });
     tell('图片上传失败', true);
+    tell('保存目录不可用', true, { tasks: ['earlier'] });
     saved();
     expect(notice.said.getState()).toMatchObject({ message: '图片上传失败', hasFailed: true });
     const { follow } = voice === 'page' ? notice : notice.requests;

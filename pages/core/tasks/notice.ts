@@ -82,8 +82,8 @@ export function createVoice<Field extends string = string>(
   function tell(message: string, hasFailed = false, subject: NoticeSubject<Field> = {}): () => void {
     const { tasks: about = [], fields = hasFailed && !subject.tasks ? 'all' : [], next, place = ++lastPlace } = subject;
     const now = said.getState();
-    // What an earlier press has made would read as the success of this one.
-    if (!hasFailed && about.length > 0 && isToldHereAlone(now)) return () => {};
+    // Earlier requests have cards, and what they have made would read as the success of this press.
+    if (about.length > 0 && isToldHereAlone(now)) return () => {};
     // That something has failed is read again until the next press, also once others have gone well.
     if (place < (hasFailed && !now.hasFailed ? lastPress : now.place)) return () => {};
     const sentence = { message, hasFailed, about, fields, place };
