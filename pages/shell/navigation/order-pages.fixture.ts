@@ -310,7 +310,10 @@ export const imageOrderPages = {
   sku_image: onBothRoads('SKU 图片生成', sku),
   hot_clone: onBothRoads('一键复刻爆款', clone),
 };
-export const imageOrderPageIds = Object.keys(imageOrderPages) as (keyof typeof imageOrderPages)[];
+/** Those whose press orders several pictures, of which some can be left behind. */
+export const imageOrderPageIds = (Object.keys(imageOrderPages) as (keyof typeof imageOrderPages)[]).filter((id) =>
+  Object.values(imageOrderPages[id]).every(({ isSingle }) => !isSingle),
+);
 
 /** By page, and by what the seller calls it. A new page that is paid for has to join. */
 export const orderPages: Readonly<Record<Exclude<PageId, OrdersOnce>, Readonly<Record<string, OrderPage>>>> = {
