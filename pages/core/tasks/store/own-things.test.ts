@@ -1,73 +1,16 @@
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { beginAccountScope } from '../../base/account-scope.ts';
-import { isMadeGood } from './made-good.ts';
-import { memoryStorage } from './memory-storage.fixture.ts';
+import { clock, fillList, passWeekend, put, start, states, tasks } from './ordered-things.fixture.ts';
 import { countOwn, thingKey } from './own-things.ts';
-import { type StoredChanges, storedTask } from './stored-task.fixture.ts';
-import { createTaskStore } from './task-store.ts';
-
-/** As the records of requests have them. */
-const states: Record<string, StoredChanges> = {
-  made: { status: '已完成', taskId: 't' },
-  unsaved: { status: '保存失败', taskId: 't' },
-  failed: { status: '生成失败', taskId: 't' },
-  // It has failed, and the service has made some of its pictures.
-  broken: { status: '生成失败', taskId: 't', resultImages: ['https://img.example/1.png'] },
-  partly: { status: '部分完成', taskId: 't', resultImages: ['plrn-local://a', 'plrn-local://b', 'plrn-local://c'] },
-  // The seller may order it once more, and it is looked for all the same.
-  askedFor: { status: '提交失败', generationSubmissionState: 'unknown' },
-  running: { status: '生成中', taskId: 't' },
-  lost: { status: '等待恢复', generationSubmissionState: 'unknown' },
-  leaving: { status: '上传素材', generationSubmissionState: 'unconfirmed' },
-  onItsWay: { status: '提交中', generationSubmissionState: 'unknown' },
-  unsent: { status: '等待继续生成', generationSubmissionState: 'unconfirmed', generationRoute: 'v2' },
-  cancelled: { status: '已取消生成', generationSubmissionState: 'unconfirmed' },
-};
-
-const storage = memoryStorage();
-let now = 0;
-let tasks: ReturnType<typeof createTaskStore>;
-const start = () => {
-  tasks = createTaskStore({ storage, now: () => now, announce: () => undefined });
-};
-
-beforeEach(() => {
-  storage.clear();
-  beginAccountScope({ actor_user_id: 7 });
-  now = Date.parse('2025-03-10T12:00:00.000Z');
-  start();
-});
-
-function put(id: string, state: string, changes: StoredChanges = {}): void {
-  now += 1_000;
-  const known = tasks.loadGenerationTasks().find((task) => task.id === id);
-  const time = new Date(now).toISOString();
-  const { details, ...others } = { createdAt: time, updatedAt: time, ...known, ...states[state], ...changes };
-  tasks.upsertGenerationTask(storedTask({ ...others, id, details: { orderedThing: 'a', ...details } }));
-}
+import { storedTask } from './stored-task.fixture.ts';
 
 const countOf = (...things: string[]) => countOwn(tasks.ownThings(), things);
 const countDrawn = (thing = 'a') => countOwn(tasks.ownThings(), [thing], true);
 
-/** Other pages make so much that the list drops what was finished before. */
-function fillList(): void {
-  now += 60_000;
-  const updatedAt = new Date(now).toISOString();
-  const others = Array.from({ length: 120 }, (_, place) =>
-    storedTask({ id: `other-${place}`, status: '已完成', updatedAt }),
-  );
-  tasks.upsertGenerationTasks(others);
-}
-
-function passWeekend(): void {
-  now += 3 * 86_400_000;
-  start();
-}
-
 /** For that the history writes a new record, which doesn't say what was ordered. */
 function saveAgain(): void {
   passWeekend();
-  tasks.upsertGenerationTask(storedTask({ id: 'one-1', ...states.made, updatedAt: new Date(now).toISOString() }));
+  tasks.upsertGenerationTask(storedTask({ id: 'one-1', ...states.made, updatedAt: new Date(clock.now).toISOString() }));
 }
 
 test('a thing is the same in other models and with other spaces around its words, and in no other page, words or ratio', () => {
@@ -140,96 +83,6 @@ test('what another account has ordered doesn’t count, and nothing changes by b
   expect(tasks.ownThings()).toBe(tasks.ownThings());
 });
 
-/** Presses one after the other, each with how its requests end, `*4` for four pictures. Gives the failures that were made good. */
-function madeGoodOf(story: string): string[] {
-  for (const [press, requests] of story.split(' ').entries()) {
-    const placed = requests.split('+').map((request, place) => {
-      const [state = '', outputCount = '1'] = request.split('*');
-      return { id: `press${press + 1}-${place + 1}`, state, outputCount };
-    });
-    now += 1_000;
-    const createdAt = new Date(now).toISOString();
-    for (const { id, state, outputCount } of placed) {
-      const { generationRoute } = states[state] ?? {};
-      put(id, 'leaving', { outputCount, createdAt, generationRoute });
-    }
-    for (const { id, state } of placed) {
-      if (state !== 'leaving') put(id, 'onItsWay');
-      put(id, state);
-    }
-  }
-  return tasks.loadGenerationTasks().flatMap((task) => (isMadeGood(task) ? task.id : []));
-}
-
-test.each([
-  ['failed made', ['press1-1']],
-  ['failed running', ['press1-1']],
-  ['failed lost', ['press1-1']],
-  ['askedFor made', ['press1-1']],
-  // The program may end before the service has answered.
-  ['failed onItsWay', ['press1-1']],
-  // The later card speaks for both.
-  ['failed failed', ['press1-1']],
-  ['failed failed made', ['press2-1', 'press1-1']],
-  // Each makes good one.
-  ['failed+failed made', ['press1-2']],
-  ['failed+failed made made', ['press1-2', 'press1-1']],
-  ['made failed', []],
-  // It hasn't left.
-  ['failed leaving', []],
-  ['failed unsent', []],
-  // Something of it was made, or may still be.
-  ['broken made', []],
-  ['unsaved made', []],
-  ['lost made', []],
-  // Both were wanted.
-  ['failed+made', []],
-  // Fewer pictures make good no larger order.
-  ['failed*4 made', []],
-  ['failed*4 made*4', ['press1-1']],
-  ['failed*4 made+made+made+made', ['press1-1']],
-])('of %s these are made good: %j', (story, madeGood) => {
-  expect(madeGoodOf(story)).toEqual(madeGood);
-});
-
-test('what leaves with the same press makes no failure good, however fast that has come', () => {
-  const createdAt = new Date(now).toISOString();
-  put('press-1', 'failed', { createdAt, updatedAt: createdAt });
-  put('press-2', 'made', { createdAt });
-  expect(tasks.loadGenerationTasks().filter(isMadeGood)).toEqual([]);
-});
-
-test('a refused request that goes out again under its own id makes good none, and its end is told again', () => {
-  put('one', 'failed', { taskId: undefined });
-  put('one', 'onItsWay');
-  put('one', 'failed');
-  expect(tasks.loadGenerationTasks().map(({ madeGoodBy }) => madeGoodBy)).toEqual([undefined]);
-});
-
-test('what was made good shows again once the service has it after all, and its time stays until then', () => {
-  madeGoodOf('failed made');
-  const failure = () => tasks.loadGenerationTasks().find(({ id }) => id === 'press1-1');
-  expect(failure()?.madeGoodBy).toBe('press2-1');
-  expect(Date.parse(failure()?.updatedAt ?? '')).toBeLessThan(now - 2_000);
-  put('press1-1', 'running');
-  put('press1-1', 'failed');
-  expect(failure()?.madeGoodBy).toBeUndefined();
-});
-
-test('a failure is also made good after the clock was set back', () => {
-  put('one', 'failed');
-  now -= 86_400_000;
-  put('two', 'made');
-  expect(tasks.loadGenerationTasks().filter(isMadeGood)).toMatchObject([{ id: 'one', madeGoodBy: 'two' }]);
-});
-
-test('a failure that the list has dropped is made good, too', () => {
-  put('one', 'failed');
-  fillList();
-  put('two', 'running');
-  expect(tasks.droppedGenerationTasks().filter(isMadeGood)).toMatchObject([{ id: 'one', madeGoodBy: 'two' }]);
-});
-
 test.each([
   ['its card is closed', () => tasks.closeGenerationTask('one')],
   ['a busy day', fillList],
@@ -238,7 +91,7 @@ test.each([
   const missed = () => [...tasks.ownThings().values()].flat().filter(({ pictures }) => pictures === 0);
   const inPose = (poseGenerationPoseKey: string) => ({ details: { orderedThing: 'a', poseGenerationPoseKey } });
   // With one press.
-  const createdAt = new Date(now).toISOString();
+  const createdAt = new Date(clock.now).toISOString();
   put('one', 'failed', { ...inPose('站'), createdAt });
   put('two', 'failed', { ...inPose('坐'), createdAt });
   pass();
