@@ -184,7 +184,8 @@ export function createOlderProduct(work: PackageWorkBase, order: PackageOrder, o
     // First what has to be ordered anew.
     const failed = failures.find(({ isUnsaved }) => !isUnsaved) ?? failures[0];
     if (stateOf(ends) !== 'success') {
-      if (failed) progress.fail(type, failed.error, came, failed.isUnsaved ? ends.map(({ id }) => id) : []);
+      const requests = ends.map(({ id }) => id);
+      if (failed) progress.fail(type, failed.error, came, requests, failed.isUnsaved);
       else progress.leaveOpen(type, came);
       await report();
       return;

@@ -118,6 +118,16 @@ test('a product that breaks off counts as failed, and the others go on', async (
   expect(message).toBe('素材包有 1 个任务失败，其余任务已继续执行');
 });
 
+test('where all have failed, the end counts them', async () => {
+  const page = packagePage();
+  page.answers.submitOlder = () => {
+    throw new ApiRequestError(402, {}, '点数不足');
+  };
+  const work = page.open();
+  await work.submit(packageOrder(['杯子', '鞋子']));
+  expect(work.view.getState().message).toBe('素材包有 2 个任务失败，其余任务已继续执行');
+});
+
 test('a lost reply is no failure: the package is not called complete', async () => {
   const page = packagePage();
   page.answers.submitOlder = () => {

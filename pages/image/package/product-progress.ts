@@ -92,13 +92,19 @@ export function createProductProgress(work: PackageWorkBase, order: PackageOrder
       show(type, '生成中', '任务处理中，结果会自动更新');
     },
 
-    /** `unsaved`: its requests, where the pictures only have to be fetched. The program may do that by itself. */
-    fail(type: PackageStep, cause: unknown, kept?: Partial<PackageStepRecord>, unsaved: readonly string[] = []): void {
+    /** `isUnsaved`: the pictures of its requests only have to be fetched. The program may do that by itself. */
+    fail(
+      type: PackageStep,
+      cause: unknown,
+      kept?: Partial<PackageStepRecord>,
+      requests: readonly string[] = [],
+      isUnsaved = false,
+    ): void {
       const error = messageForSeller(cause);
-      const state = unsaved.length > 0 ? '保存失败' : '失败';
+      const state = isUnsaved ? '保存失败' : '失败';
       failStep(type, error, kept, state);
       const line = `商品 ${number} ${packageSteps[type].label}${state}：${error}`;
-      work.appendPackageLog(line, true, { tasks: unsaved, fields: 'all' });
+      work.appendPackageLog(line, true, { tasks: requests, fields: 'all' });
     },
 
     /** For what nobody has foreseen. */
