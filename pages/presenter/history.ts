@@ -109,12 +109,18 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     }
   }
 
+  /** Fails without a word: the next time it goes on. */
+  const readVideosOfAudios = () => readVideosOf(view.getState().audios).catch(() => undefined);
+
   return {
     refreshVideoHistory,
-    /** Fails without a word: the next time it goes on. */
-    readVideosOfAudios: () => readVideosOf(view.getState().audios).catch(() => undefined),
+    readVideosOfAudios,
     /** The same for the buttons, which wait for it. */
-    reloadVideos: () => work.during('history', () => refreshVideoHistory({ isPressed: true })),
+    reloadVideos: () =>
+      work.during('history', async () => {
+        await refreshVideoHistory({ isPressed: true });
+        await readVideosOfAudios();
+      }),
 
     /** Older audios never come without their videos. */
     async loadOlder(): Promise<void> {
@@ -155,6 +161,7 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
         if (quietly) return;
         if (records.length > 0) show(`已加载 ${records.length} 条历史音频任务。`, 'success');
         else show('暂无历史音频任务。', 'info');
+        await readVideosOfAudios();
       } catch (error) {
         if (!quietly) show(presenterErrorText(error, '历史音频读取失败，请稍后重试。'), 'danger');
       }

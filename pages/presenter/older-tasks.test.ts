@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { countOwn } from '../core/tasks/store/own-things.ts';
 import { lostReply, presenterPage, settled } from './presenter-page.fixture.ts';
+import type { PresenterWork } from './presenter-work.ts';
 import { taskIdOf } from './tasks/task-record.ts';
 
 /** A page after a restart. Each audio of earlier days has its films; the first of all was ordered on day 0. */
@@ -35,20 +36,33 @@ test('whoever ticks an older audio reads that it has a film', async () => {
   expect(countOwn(own, things)).toBe(1);
 });
 
+const withoutFilm = (work: PresenterWork) =>
+  work.view.getState().audios.filter((audio) => {
+    work.selectAudios([taskIdOf(audio)]);
+    const { things, own } = work.ownFilms();
+    return countOwn(own, things) === 0;
+  });
+
+test.each([
+  ['listDigitalHumanTtsTasks', 'refreshAudioHistory'],
+  ['listDigitalHumanHistory', 'reloadVideos'],
+] as const)('no audio seems to have no film where %s came only with a press', async (list, press) => {
+  const { page, work: before } = await pageAfter(50, ['', 'b', 'c']);
+  vi.spyOn(before.apiClient, list).mockRejectedValueOnce(lostReply());
+  const work = await page.open();
+  await settled();
+  await work[press]();
+  expect([work.view.getState().audios.length, withoutFilm(work)]).toEqual([50, []]);
+});
+
 test('with several films of each audio, no listed audio seems to have none', async () => {
   const { work, view } = await pageAfter(120, ['', 'b', 'c']);
   const { listDigitalHumanHistory } = work.apiClient;
-  const withoutFilm = () =>
-    view().audios.filter((audio) => {
-      work.selectAudios([taskIdOf(audio)]);
-      const { things, own } = work.ownFilms();
-      return countOwn(own, things) === 0;
-    });
   vi.spyOn(work.apiClient, 'listDigitalHumanHistory')
     .mockImplementationOnce(listDigitalHumanHistory)
     .mockRejectedValueOnce(lostReply());
   for (const listed of [50, 50, 100, 120]) {
-    expect([view().audios.length, withoutFilm()]).toEqual([listed, []]);
+    expect([view().audios.length, withoutFilm(work)]).toEqual([listed, []]);
     await work.loadOlder();
   }
 });
