@@ -1,4 +1,6 @@
-import type { Browser } from './browser.ts';
+import { setTimeout as pause } from 'node:timers/promises';
+import { type Browser, openingPage } from './browser.ts';
+import type { Session } from './devtools.ts';
 import type { BridgeSettings } from './host-messages.ts';
 import { redirectLocalSchemes } from './local-schemes.ts';
 import type { MainPage } from './main-page.ts';
@@ -29,6 +31,13 @@ export async function preparePage(browser: Browser, mainPage: MainPage, settings
     devTools.browser.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
     devTools.browser.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: downloads }),
   ]);
+  await untilOpened(page);
+}
+
+/** Sent on while its first page is still on its way, an older browser never tells which one it shows. */
+async function untilOpened(page: Session): Promise<void> {
+  const shown = async () => (await page.send('Page.getFrameTree')).frameTree.frame.url;
+  while (!(await shown()).endsWith(`/${openingPage}`)) await pause(10);
 }
 
 /** Workers get their script between their creation and their first own line. */
