@@ -493,7 +493,7 @@ it.each([
   await choose(work, 't1');
   await work.submitPoseChange();
   await settled();
-  Object.assign(model.file, movedFile('', '', reason));
+  Object.assign(model.file, movedFile(model.file.name, '', reason));
   await work.submitPoseChange();
   expect([work.shown().notice?.text, page.sent.poses.length, page.sent.photos]).toEqual([said, orders, ['a.png']]);
 });

@@ -38,7 +38,7 @@ test.each([
   const filmOf = (name: string) => ({ id: name, kind: 'video', name, file: new File(['x'], name) }) as const;
   const [film, other] = [filmOf('走秀.mp4'), filmOf('转身.mp4')];
   await uploadMaterials(client, [film]);
-  Object.assign(film.file, movedFile('', '', reason));
+  Object.assign(film.file, movedFile(film.name, '', reason));
   const outcome = await uploadMaterials(client, [other, film]).then(() => '', messageForSeller);
   expect([outcome, names]).toEqual([said, arrived]);
 });
