@@ -1,5 +1,5 @@
 import type {} from '@vitest/browser-playwright';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import type { ApiClient } from '../core/api/client/create-client.ts';
 import { beginAccountScope } from '../core/base/account-scope.ts';
@@ -320,6 +320,18 @@ test('older audios and films come with a press on either button, also after a fa
   await page.getByRole('tab', { name: '视频' }).click();
   await expect.element(page.getByText('120 条').first()).toBeVisible();
   expect(page.getByRole('button', { name: '加载更早的视频' }).query()).toBeNull();
+});
+
+test('films that couldn’t be listed come by themselves', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const lost = new Error('网络连接失败');
+  const listDigitalHumanHistory = vi.fn(async () => ({ items: [film] }));
+  listDigitalHumanHistory.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);
+  show({ listDigitalHumanHistory });
+  await expect.poll(() => listDigitalHumanHistory.mock.calls).toHaveLength(2);
+  vi.advanceTimersByTime(30_000);
+  await expect.element(page.getByText('1 条')).toBeVisible();
 });
 
 test('quick clicks on 移除 take one text of the list, however many there are', async () => {

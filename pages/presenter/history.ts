@@ -39,6 +39,8 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
   const readUntil = { audios: 0, videos: 0 };
   /** The time of the last video that was read. */
   let oldestVideo = Infinity;
+  /** Lists whose newest tasks nobody has asked for, or in vain. */
+  const isUnread = { audios: true, videos: true };
 
   const changeOlder = (changes: Partial<PresenterView['older']>) =>
     view.setState(({ older }) => ({ older: { ...older, ...changes } }));
@@ -79,9 +81,27 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
     return isWanted() ? takeVideos(reply) : undefined;
   }
 
+  /**
+   * The next page with others than are known: what was ordered since has moved them on, so that some pages go by. A service
+   * that gives the same page again has no others.
+   */
+  async function findOlder(list: keyof typeof readUntil, lastEnd = ''): Promise<{ reply: unknown; from: number }> {
+    const from = readUntil[list];
+    const isAudios = list === 'audios';
+    const ask = isAudios ? apiClient.listDigitalHumanTtsTasks : apiClient.listDigitalHumanHistory;
+    const reply = await ask(tasksAtOnce, from);
+    const { hiddenTaskIds, audios, videos, history } = view.getState();
+    const known = new Set([...hiddenTaskIds, ...(isAudios ? audios : [...videos, ...history]).map(taskIdOf)]);
+    const ids = listRecords(reply).map(taskIdOf);
+    const end = ids.at(-1);
+    const goesBy = ids.length >= tasksAtOnce && end !== lastEnd && ids.every((id) => known.has(id));
+    if (!goesBy || !isWanted()) return { reply, from };
+    noteOlder(list, reply, from);
+    return findOlder(list, end);
+  }
+
   async function readOlderVideos(): Promise<void> {
-    const from = readUntil.videos;
-    const reply = await apiClient.listDigitalHumanHistory(tasksAtOnce, from);
+    const { reply, from } = await findOlder('videos');
     if (isWanted()) takeVideos(reply, from);
   }
 
@@ -102,9 +122,11 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
   /** Fails without a word. Where nobody has asked for it, what stands there stays. */
   async function refreshVideoHistory({ isPressed = false } = {}): Promise<void> {
     if (!work.isSignedIn()) return;
+    isUnread.videos = false;
     try {
       await listVideos();
     } catch {
+      isUnread.videos = true;
       view.setState(({ history, videos }) => ({ history: isPressed ? [] : withKnownEnds(history, videos) }));
     }
   }
@@ -112,9 +134,36 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
   /** Fails without a word: the next time it goes on. */
   const readVideosOfAudios = () => readVideosOf(view.getState().audios).catch(() => undefined);
 
+  async function refreshAudioHistory({ quietly = false } = {}): Promise<void> {
+    if (!work.isSignedIn()) return;
+    isUnread.audios = false;
+    try {
+      const reply = await apiClient.listDigitalHumanTtsTasks(tasksAtOnce, 0);
+      if (!isWanted()) return;
+      const records = takeAudios(reply);
+      if (quietly) return;
+      if (records.length > 0) show(`已加载 ${records.length} 条历史音频任务。`, 'success');
+      else show('暂无历史音频任务。', 'info');
+      await readMissing();
+    } catch (error) {
+      isUnread.audios = true;
+      if (!quietly) show(presenterErrorText(error, '历史音频读取失败，请稍后重试。'), 'danger');
+    }
+  }
+
+  /** Asks for nothing where all is there. */
+  async function readMissing(): Promise<void> {
+    await Promise.all([
+      isUnread.videos && refreshVideoHistory(),
+      isUnread.audios && refreshAudioHistory({ quietly: true }),
+    ]);
+    await readVideosOfAudios();
+  }
+
   return {
     refreshVideoHistory,
-    readVideosOfAudios,
+    refreshAudioHistory,
+    readMissing,
     /** The same for the buttons, which wait for it. */
     reloadVideos: () =>
       work.during('history', async () => {
@@ -124,12 +173,11 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
 
     /** Older audios never come without their videos. */
     async loadOlder(): Promise<void> {
-      const from = readUntil.audios;
       changeOlder({ loading: true, hasFailed: false });
       try {
-        const [audios] = await Promise.all([apiClient.listDigitalHumanTtsTasks(tasksAtOnce, from), readOlderVideos()]);
-        await readVideosOf(listRecords(audios));
-        if (isWanted()) takeAudios(audios, from);
+        const [{ reply, from }] = await Promise.all([findOlder('audios'), readOlderVideos()]);
+        await readVideosOf(listRecords(reply));
+        if (isWanted()) takeAudios(reply, from);
       } catch {
         changeOlder({ hasFailed: true });
       } finally {
@@ -149,21 +197,6 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
         return true;
       } catch {
         return false;
-      }
-    },
-
-    async refreshAudioHistory({ quietly = false } = {}): Promise<void> {
-      if (!work.isSignedIn()) return;
-      try {
-        const reply = await apiClient.listDigitalHumanTtsTasks(tasksAtOnce, 0);
-        if (!isWanted()) return;
-        const records = takeAudios(reply);
-        if (quietly) return;
-        if (records.length > 0) show(`已加载 ${records.length} 条历史音频任务。`, 'success');
-        else show('暂无历史音频任务。', 'info');
-        await readVideosOfAudios();
-      } catch (error) {
-        if (!quietly) show(presenterErrorText(error, '历史音频读取失败，请稍后重试。'), 'danger');
       }
     },
 

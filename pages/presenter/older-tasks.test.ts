@@ -44,15 +44,24 @@ const withoutFilm = (work: PresenterWork) =>
   });
 
 test.each([
-  ['listDigitalHumanTtsTasks', 'refreshAudioHistory'],
-  ['listDigitalHumanHistory', 'reloadVideos'],
-] as const)('no audio seems to have no film where %s came only with a press', async (list, press) => {
+  ['listDigitalHumanTtsTasks', 1, ''],
+  ['listDigitalHumanHistory', 1, ''],
+  ['listDigitalHumanTtsTasks', 2, 'refreshAudioHistory'],
+  ['listDigitalHumanHistory', 2, 'refreshAudioHistory'],
+  ['listDigitalHumanHistory', 2, 'reloadVideos'],
+  ['listDigitalHumanTtsTasks', 2, 'readMissing'],
+  ['listDigitalHumanHistory', 2, 'readMissing'],
+] as const)('no audio seems to have no film once %s has failed, %i× at first; %s', async (list, times, press) => {
   const { page, work: before } = await pageAfter(50, ['', 'b', 'c']);
-  vi.spyOn(before.apiClient, list).mockRejectedValueOnce(lostReply());
+  const reading = vi.spyOn(before.apiClient, list);
+  for (let time = 0; time < times; time++) reading.mockRejectedValueOnce(lostReply());
   const work = await page.open();
   await settled();
-  await work[press]();
+  if (press) await work[press]();
   expect([work.view.getState().audios.length, withoutFilm(work)]).toEqual([50, []]);
+  reading.mockClear();
+  await work.readMissing();
+  expect(reading).not.toHaveBeenCalled();
 });
 
 test('with several films of each audio, no listed audio seems to have none', async () => {
@@ -91,6 +100,27 @@ test('what is ordered or deleted while older ones are read leaves none out and b
   expect(count()).toEqual([120, 121, 121]);
   expect(view().older).toMatchObject({ audios: false, videos: false });
   expect(view().history.map(taskIdOf)).toEqual(Array.from({ length: 121 }, (_, place) => `dhv_${120 - place}`));
+});
+
+test('one press brings older ones on a busy day, too', async () => {
+  const { page, work, count, order } = await pageAfter(130);
+  for (let day = 130; day < 190; day++) {
+    page.tasks.unshift(order('dhtts', day), order('dhv', day));
+    if (day % 30 === 9) await Promise.all([work.refreshAudioHistory({ quietly: true }), work.refreshVideoHistory()]);
+  }
+  expect(count()).toEqual([110, 110, 110]);
+  for (let day = 130; day < 140; day++) await work.hideAudioRecord(order('dhtts', day));
+  await work.loadOlder();
+  expect(count()).toEqual([140, 150, 150]);
+});
+
+test('a service that gives the same page again does not keep the page reading', async () => {
+  const { work, count } = await pageAfter(120);
+  const { listDigitalHumanTtsTasks, listDigitalHumanHistory } = work.apiClient;
+  work.apiClient.listDigitalHumanTtsTasks = () => listDigitalHumanTtsTasks(50, 0);
+  work.apiClient.listDigitalHumanHistory = () => listDigitalHumanHistory(50, 0);
+  await work.loadOlder();
+  expect(count()).toEqual([50, 50, 50]);
 });
 
 test('older films come back into the history that a failed reading has emptied', async () => {

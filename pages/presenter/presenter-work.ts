@@ -68,7 +68,7 @@ export function createPresenterWork(setup: PresenterSetup) {
         const isOutdated = options.makesVideos && options.voices.some(({ enabled }) => enabled);
         if (isOutdated && notice && reportsClosedChannel(notice.text)) view.setState({ notice: undefined });
         const lists = [history.refreshVideoHistory(), history.refreshAudioHistory({ quietly: true })];
-        void Promise.all(lists).then(history.readVideosOfAudios);
+        void Promise.all(lists).then(history.readMissing);
       } catch (error) {
         if (isWanted() && isNewest()) view.setState({ options: undefined, optionsError: optionsErrorText(error) });
       } finally {

@@ -51,6 +51,7 @@ export function usePresenterWork({ apiClient, session, active }: PresenterOption
   const token = session?.access_token;
   useOptions(work, view, active, token);
   useTaskQueries(work, view, active);
+  useMissingTasks(work, active && Boolean(token));
   useRequestRecovery(work, view, active && Boolean(token));
   useEstimate(work, view, active);
   return { work, view };
@@ -91,6 +92,11 @@ function useTaskQueries(work: PresenterWork, view: PresenterView, active: boolea
     () => (active && followedId ? repeat(queryPauseMs, work.queryCurrentVideo) : undefined),
     [work, active, followedId],
   );
+}
+
+/** Apart from the search for lost requests, which begins anew with every order. */
+function useMissingTasks(work: PresenterWork, active: boolean): void {
+  useEffect(() => (active ? repeat(recoveryPauseMs, work.readMissing) : undefined), [work, active]);
 }
 
 function useRequestRecovery(work: PresenterWork, { journalRevision }: PresenterView, active: boolean): void {
