@@ -228,7 +228,11 @@ test('a set that is refused before its requests are written down leaves the page
   expect([perImageWorkflow.message, page.set().set]).toEqual(['输出目录尚未就绪，本次未提交生成', undefined]);
 });
 
-test('why an image could not be made anew is no longer read once the next press has made it', async () => {
+test.each([
+  ['makes it', 'image_gpt_2_5', 1],
+  ['makes it with another model', 'image_gpt', 1],
+  ['orders a set of another model', 'image_gpt', 4],
+])('why an image could not be made anew is no longer read once the next press %s', async (_, model, images) => {
   const { page, work } = await order('image_gpt_2_5');
   void work.startSetGeneration();
   await page.pass(30);
@@ -237,8 +241,9 @@ test('why an image could not be made anew is no longer read once the next press 
   await Promise.all([work.regenerateSetImage(1), page.pass(5)]);
   expect(says()).toBe('输出目录尚未就绪，本次未提交生成');
   page.answers.canSave = () => true;
-  await Promise.all([work.regenerateSetImage(1), page.pass(30)]);
-  expect([page.saved.length, says()]).toEqual([5, '']);
+  work.changeSetModel(model);
+  await Promise.all([images > 1 ? work.startSetGeneration() : work.regenerateSetImage(1), page.pass(30)]);
+  expect([page.saved.length, says()]).toEqual([4 + images, '']);
 });
 
 test('an image whose request was never sent is ordered anew with its new prompt', async () => {

@@ -12,6 +12,7 @@ import {
 } from '../../core/tasks/image-requests/pending-request.ts';
 import { createImageWorkflow } from '../../core/tasks/image-requests/workflow-controller.ts';
 import { newPendingRequest } from '../../core/tasks/ledger-record.ts';
+import { createVoice, isToldHereAlone } from '../../core/tasks/notice.ts';
 import { makeClientRequestId } from '../../core/tasks/request-ids.ts';
 import { type DesignerBase, pageId } from './designer-base.ts';
 import { imageReferences, promptByPlace } from './image-references.ts';
@@ -30,6 +31,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
   /** By id: sets whose images aren't written down yet. */
   const prepared = new Map<string, StoredGenerationTask>();
 
+  const voice = createVoice(base.tasks);
   const settings = {
     apiClient,
     businessMode,
@@ -38,6 +40,7 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     // Requests are built from the page as it was at the press: what changes later belongs to the next set.
     draftRevisionRef: { current: 0 },
     keepsUnsent: true,
+    notice: { requests: voice },
     onEvent({ task: { generationBatchId: setId } }: { task: PendingImageRequest }): void {
       const set = prepared.get(setId);
       prepared.delete(setId);
@@ -135,7 +138,12 @@ export function createPerImageWorkflow(base: DesignerBase, view: SetView) {
     await recoverPending(unsent.map(({ id }) => id));
   }
 
-  return { ...workflow, beginOmbrix35SetRun, sendUnsent };
+  /** The next press orders, whatever the model, so that it isn't read any longer why an earlier one has ordered nothing. */
+  function endRefusal(): void {
+    if (isToldHereAlone(voice.said.getState())) voice.press();
+  }
+
+  return { ...workflow, beginOmbrix35SetRun, sendUnsent, endRefusal };
 }
 
 export type PerImageWorkflow = ReturnType<typeof createPerImageWorkflow>;

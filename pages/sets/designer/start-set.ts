@@ -38,8 +38,7 @@ export function createSetStart(base: DesignerBase, { perImageWorkflow, older, pa
     }
     const rows = state.rows.map((row) => preparedRow(row, state));
     const order: SetOrder = { state, rows, draftKey, outputDir: base.outputDir() };
-    if (isOnNewerRoad(state.model)) await perImageWorkflow.beginOmbrix35SetRun(order);
-    else await older.runOlderRouteSet(order);
+    await send(order);
   }
 
   async function regenerateSetImage(index: number): Promise<void> {
@@ -61,12 +60,16 @@ export function createSetStart(base: DesignerBase, { perImageWorkflow, older, pa
     };
     base.set({ regenerating: [...state.regenerating, slot] });
     try {
-      if (isOnNewerRoad(state.model))
-        await perImageWorkflow.beginOmbrix35SetRun(order, `${base.account.generation}:${slot}`);
-      else await older.runOlderRouteSet(order);
+      await send(order, `${base.account.generation}:${slot}`);
     } finally {
       base.set({ regenerating: base.state().regenerating.filter((key) => key !== slot) });
     }
+  }
+
+  async function send(order: SetOrder, regenerationKey?: string): Promise<void> {
+    perImageWorkflow.endRefusal();
+    if (isOnNewerRoad(order.state.model)) await perImageWorkflow.beginOmbrix35SetRun(order, regenerationKey);
+    else await older.runOlderRouteSet(order);
   }
 
   return { startSetGeneration, regenerateSetImage };
