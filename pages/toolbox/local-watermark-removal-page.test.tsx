@@ -12,7 +12,7 @@ test('of several links those that are not saved yet stay for the next press', as
   const field = page.getByLabelText('视频分享链接');
   // The first one twice, and another one that begins like it.
   await field.fill(
-    '手冲壶 https://a.example/1，复制打开 https://a.example/1\n杯 https://a.example/12 https://b.example/2。',
+    '手冲壶 https://a.example/1这个杯子不错，复制打开（https://a.example/1）\n杯 https://a.example/12；https://b.example/2。',
   );
 
   const left: string[] = [];
