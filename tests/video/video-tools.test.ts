@@ -73,7 +73,7 @@ test('a share link ends as a playable file; a private one opens nothing', async 
   await video.press('保存视频');
   await page.getByText('不支持本机或内网链接').waitFor();
 
-  await link.fill('手冲壶开箱 https://media.pelorin.example/share/手冲壶开箱 复制打开');
+  await link.fill(`手冲壶开箱 https://media.pelorin.example/share/${encodeURIComponent('手冲壶开箱')}复制打开`);
   await video.press('保存视频');
   await video.cards('已保存').waitFor();
   const length = () => page.locator('li video').evaluate((film: HTMLVideoElement) => film.duration);
