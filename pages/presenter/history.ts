@@ -82,22 +82,24 @@ export function createVideoHistory(work: PresenterBase, requests: PaidRequests, 
   }
 
   /**
-   * The next page with others than are known: what was ordered since has moved them on, so that some pages go by. A service
-   * that gives the same page again has no others.
+   * The next page with others than are known: what was ordered since has moved them on, so that some pages go by. Where the
+   * service gives the same page again, none of them counts as read.
    */
-  async function findOlder(list: keyof typeof readUntil, lastEnd = ''): Promise<{ reply: unknown; from: number }> {
-    const from = readUntil[list];
+  async function findOlder(list: keyof typeof readUntil): Promise<{ reply: unknown; from: number }> {
     const isAudios = list === 'audios';
-    const ask = isAudios ? apiClient.listDigitalHumanTtsTasks : apiClient.listDigitalHumanHistory;
-    const reply = await ask(tasksAtOnce, from);
-    const { hiddenTaskIds, audios, videos, history } = view.getState();
-    const known = new Set([...hiddenTaskIds, ...(isAudios ? audios : [...videos, ...history]).map(taskIdOf)]);
-    const ids = listRecords(reply).map(taskIdOf);
-    const end = ids.at(-1);
-    const goesBy = ids.length >= tasksAtOnce && end !== lastEnd && ids.every((id) => known.has(id));
-    if (!goesBy || !isWanted()) return { reply, from };
-    noteOlder(list, reply, from);
-    return findOlder(list, end);
+    const until = readUntil[list];
+    let lastEnd: string | undefined;
+    for (let from = until; ; from += tasksAtOnce) {
+      const ask = isAudios ? apiClient.listDigitalHumanTtsTasks : apiClient.listDigitalHumanHistory;
+      const reply = await ask(tasksAtOnce, from);
+      const { hiddenTaskIds, audios, videos, history } = view.getState();
+      const known = new Set([...hiddenTaskIds, ...(isAudios ? audios : [...videos, ...history]).map(taskIdOf)]);
+      const ids = listRecords(reply).map(taskIdOf);
+      const end = ids.at(-1);
+      if (end === lastEnd) return { reply, from: until - tasksAtOnce };
+      if (!isWanted() || ids.length < tasksAtOnce || !ids.every((id) => known.has(id))) return { reply, from };
+      lastEnd = end;
+    }
   }
 
   async function readOlderVideos(): Promise<void> {

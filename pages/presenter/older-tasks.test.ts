@@ -114,13 +114,16 @@ test('one press brings older ones on a busy day, too', async () => {
   expect(count()).toEqual([140, 150, 150]);
 });
 
-test('a service that gives the same page again does not keep the page reading', async () => {
-  const { work, count } = await pageAfter(120);
-  const { listDigitalHumanTtsTasks, listDigitalHumanHistory } = work.apiClient;
-  work.apiClient.listDigitalHumanTtsTasks = () => listDigitalHumanTtsTasks(50, 0);
-  work.apiClient.listDigitalHumanHistory = () => listDigitalHumanHistory(50, 0);
-  await work.loadOlder();
-  expect(count()).toEqual([50, 50, 50]);
+test('films come once the service has ended giving the same page again', async () => {
+  const { page, work: before } = await pageAfter(50, ['', 'b', 'c']);
+  const { listDigitalHumanHistory } = before.apiClient;
+  before.apiClient.listDigitalHumanHistory = () => listDigitalHumanHistory(50, 0);
+  const work = await page.open();
+  await settled();
+  await work.readMissing();
+  before.apiClient.listDigitalHumanHistory = listDigitalHumanHistory;
+  await work.readMissing();
+  expect(withoutFilm(work)).toEqual([]);
 });
 
 test('older films come back into the history that a failed reading has emptied', async () => {
