@@ -150,12 +150,14 @@ function flagsFor({ profile, diskCache, headless, width, height, port, flags }: 
   ];
 }
 
-/** The window may open before the browser listens to us, or after it. */
+/** The window may open before the browser listens to us, or after it. Pages of the browser's own may come before it. */
 async function firstPage(browser: Session): Promise<string> {
   const opened = new Promise<string>((resolve) => {
-    browser.on('Target.targetCreated', ({ targetInfo }) => {
-      if (targetInfo.type === 'page') resolve(targetInfo.targetId);
-    });
+    for (const event of ['Target.targetCreated', 'Target.targetInfoChanged'] as const) {
+      browser.on(event, ({ targetInfo: { type, url, targetId } }) => {
+        if (type === 'page' && url.endsWith(`/${openingPage}`)) resolve(targetId);
+      });
+    }
   });
   await browser.send('Target.setDiscoverTargets', { discover: true });
   return opened;
