@@ -12,6 +12,8 @@ export function connectionTo(hosts: string[], port: number, certificate: Certifi
   const rules = [...hosts.map((host) => `MAP ${host} ${here}`), 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1'];
   return {
     browserFlags: [
+      // A proxy would be asked for those names.
+      '--no-proxy-server',
       `--host-resolver-rules=${rules.join(', ')}`,
       `--ignore-certificate-errors-spki-list=${certificate.fingerprint}`,
       // The browser treats loopback as a network of its own that pages may not enter.

@@ -42,6 +42,7 @@ export async function openSellerBrowser(folder: string): Promise<SellerBrowser> 
     args: [
       `--disable-extensions-except=${source}`,
       `--load-extension=${source}`,
+      '--no-proxy-server',
       '--host-resolver-rules=MAP shop.example 127.0.0.1, MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
     ],
   });

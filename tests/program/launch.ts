@@ -40,7 +40,7 @@ export interface RunningProgram {
 }
 
 const root = path.join(import.meta.dirname, '../..');
-const noNetwork = ['--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'];
+const noNetwork = ['--no-proxy-server', '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'];
 /** Ends what hangs, before the test's own limit would, and says what was waited for. */
 const stepLimit = 200_000;
 
