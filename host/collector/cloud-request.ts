@@ -27,7 +27,9 @@ export function cloudRequests(cloudApiBaseUrl: string, httpFetch: HttpFetch): Re
         body: request ? JSON.stringify(request.body) : null,
         signal: AbortSignal.timeout(mostPatience),
       });
-      return { ok: response.ok, status: response.status, payload: parsedReply(await replyText(response)) };
+      const payload = parsedReply(await replyText(response));
+      if (response.ok && isRefusal(payload)) return { ok: false, status: 502, payload };
+      return { ok: response.ok, status: response.status, payload };
     } catch (cause) {
       throw new Error('网络连接失败，请检查网络后重试', { cause });
     }
@@ -41,6 +43,12 @@ function parsedReply(text: string): unknown {
   } catch {
     return { message: text };
   }
+}
+
+/** A busy service may say no with the status of a success. */
+function isRefusal(payload: unknown): boolean {
+  const { success, code, data } = fieldsOf(payload);
+  return success === false || fieldsOf(data).success === false || !/^(?:0|2\d\d)$/.test(String(code || 0));
 }
 
 /** The reply's `data` when it holds anything, else the reply. */

@@ -3,8 +3,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { Response } from 'undici';
 import { afterAll } from 'vitest';
-import type { RequestCloudJson } from './cloud-request.ts';
+import { cloudRequests } from './cloud-request.ts';
 import type { Collector } from './collector.ts';
 import { extensionAnswers } from './extension-answers.ts';
 import { localCollectorRoutes } from './local-routes.ts';
@@ -41,12 +42,12 @@ export function testCollector(cloud: CloudAnswer = () => ({ payload: {} })) {
   session.handOver('token');
   const folder = mkdtempSync(path.join(root, 'data-'));
   const asked: CloudCall[] = [];
-  const requestCloudJson: RequestCloudJson = async (address, _token, request) => {
-    const call = { call: `${request?.method ?? 'GET'} ${address}`, body: (request?.body ?? {}) as CloudCall['body'] };
+  const requestCloudJson = cloudRequests('', async (address, { method, body } = {}) => {
+    const call = { call: `${method} ${address}`, body: JSON.parse(String(body ?? '{}')) };
     asked.push(call);
-    const { status = 200, payload } = { status: 200, ...(await cloud(call)) };
-    return { ok: status < 300, status, payload };
-  };
+    const { status = 200, payload } = await cloud(call);
+    return Response.json(payload, { status });
+  });
   const collector: Collector = { session, library: openProductLibrary(folder, session), requestCloudJson };
   const handle = localCollectorRoutes(collector, 'http://127.0.0.1');
   return {

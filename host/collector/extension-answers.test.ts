@@ -170,22 +170,26 @@ test('an extension whose pairing is revoked during the upload hears no more', as
   expect((await knock(port)).status).toBe(403);
 });
 
-test('the cloud refuses: the delivery succeeds and waits, a request for the cloud alone fails', async () => {
-  const collector = testCollector(() => ({
-    status: 403,
-    payload: { message: [{ loc: ['body'] }], detail: '没有权限' },
-  }));
-  const port = await openDoor(collector);
-  const message = '云端同步失败：没有权限';
-  expect(await deliver(port, { client_batch_id: 'b', products: [product('1')] })).toMatchObject({
-    status: 200,
-    reply: { cloud_sync_status: 'failed', cloud_message: `${message}，本地数据已保留，可手动重试云端同步` },
-  });
-  expect(await deliver(port, { products: [product('2')] }, cloudSync)).toMatchObject({
-    status: 403,
-    reply: { detail: 'cloud_sync_failed', message },
-  });
-});
+test.each([
+  [403, { message: [{ loc: ['body'] }], detail: '没有权限' }, 403, '没有权限'],
+  [200, { success: false, message: '系统繁忙' }, 502, '系统繁忙'],
+  [200, { code: 500, message: '系统繁忙', data: null }, 502, '系统繁忙'],
+])(
+  'the cloud refuses with %i %j: the delivery succeeds and waits, a request for the cloud alone fails',
+  async (given, payload, status, reason) => {
+    const collector = testCollector(() => ({ status: given, payload }));
+    const port = await openDoor(collector);
+    const message = `云端同步失败：${reason}`;
+    expect(await deliver(port, { client_batch_id: 'b', products: [product('1')] })).toMatchObject({
+      status: 200,
+      reply: { cloud_sync_status: 'failed', cloud_message: `${message}，本地数据已保留，可手动重试云端同步` },
+    });
+    expect(await deliver(port, { products: [product('2')] }, cloudSync)).toMatchObject({
+      status,
+      reply: { detail: 'cloud_sync_failed', message },
+    });
+  },
+);
 
 type Overlapping = [link: string, status: number];
 
