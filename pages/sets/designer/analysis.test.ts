@@ -274,9 +274,16 @@ test('what is typed after a lost reply outlives a restart, and the request still
   expect(analysisBlocker(later.view.getState())).not.toBe('');
 });
 
-test.each([500, 401, 0])('a question answered with %i ends no analysis', async (status) => {
+test.each<unknown>([
+  500,
+  401,
+  0,
+  { success: false, message: '系统繁忙，请稍后重试' },
+  { code: 500, message: '系统繁忙，请稍后重试', data: null },
+])('a question answered with %j ends no analysis', async (answer) => {
   const { page, work } = await openWithPhoto();
-  page.answers.queryAnalysis = () => Promise.reject(new ApiRequestError(status, {}, '服务暂时不可用'));
+  page.answers.queryAnalysis = () =>
+    typeof answer === 'number' ? Promise.reject(new ApiRequestError(answer, {}, '服务暂时不可用')) : answer;
   void work.startAnalysis();
   await page.pass(400);
   page.answers.queryAnalysis = () => analysisReply(4);

@@ -1,8 +1,10 @@
+import { isRefusal, refusal } from '../../core/api/transport/reply-envelope.ts';
 import { newestOnly } from '../../core/base/newest-only.ts';
+import { statusKeys } from '../../core/base/task-replies.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { analysedSet } from './analysis-result.ts';
 import type { DesignerBase } from './designer-base.ts';
-import { endsTask, hasAnalysis } from './service-replies.ts';
+import { endsTask, firstTextInLayers, hasAnalysis } from './service-replies.ts';
 import { isLastWord, setDesignerErrorText } from './set-errors.ts';
 import type { WholeSetTasks } from './whole-set-results.ts';
 
@@ -11,8 +13,13 @@ export const patienceMs = 300_000;
 const pauseMs = 2_000;
 const restMs = 5_000;
 
-export const askAbout = ({ apiClient }: DesignerBase, { kind, taskId = '' }: EcommerceSetPendingTask) =>
-  kind === 'analysis' ? apiClient.getEcommerceSetAnalysisTask(taskId) : apiClient.getEcommerceSetTask(taskId);
+/** A busy service may say no with the status of a success. That says nothing of the task, whose status it would name. */
+export async function askAbout({ apiClient }: DesignerBase, { kind, taskId = '' }: EcommerceSetPendingTask) {
+  const ask = kind === 'analysis' ? apiClient.getEcommerceSetAnalysisTask : apiClient.getEcommerceSetTask;
+  const reply = await ask(taskId);
+  if (isRefusal(reply) && !firstTextInLayers(reply, statusKeys)) throw refusal(reply);
+  return reply;
+}
 
 export const isOver = ({ kind }: EcommerceSetPendingTask, reply: unknown): boolean =>
   endsTask(reply) || (kind === 'analysis' && hasAnalysis(reply));
