@@ -195,23 +195,26 @@ test('a line that is gone already is removed without a complaint', async () => {
   expect([await canvas.removeEdge(id), await canvas.removeEdge(id), noticeOf(canvas)]).toEqual([true, false, '']);
 });
 
-test('a text that could not be saved waits until the canvas is opened again, or its deleted card shows again', async () => {
-  const text = await add('markdown');
-  service.faults.order({ path: `nodes/${text}`, kind: 'drop-request', times: 2 });
-  const unsaved = { text: '米白鞋底', began: [''] };
-  expect(await canvas.saveCardText(text, unsaved.text, unsaved.began)).toBe(false);
-  const later = await computer.restart();
-  expect(later.unsavedText(text)).toEqual(unsaved);
-  expect(await later.saveCardText(text, unsaved.text, unsaved.began)).toBe(true);
-  expect(later.unsavedText(text)).toBeUndefined();
+test.each([{ kind: 'drop-request' }, { kind: 'refuse', status: 200, body: { success: false } }] as const)(
+  'a text that could not be saved waits until the canvas is opened again, or its deleted card shows again: %j',
+  async (fault) => {
+    const text = await add('markdown');
+    service.faults.order({ path: `nodes/${text}`, times: 2, ...fault });
+    const unsaved = { text: '米白鞋底', began: [''] };
+    expect(await canvas.saveCardText(text, unsaved.text, unsaved.began)).toBe(false);
+    const later = await computer.restart();
+    expect(later.unsavedText(text)).toEqual(unsaved);
+    expect(await later.saveCardText(text, unsaved.text, unsaved.began)).toBe(true);
+    expect(later.unsavedText(text)).toBeUndefined();
 
-  later.takeUndoSnapshot();
-  await later.removeNode(text);
-  expect(await later.saveCardText(text, '黑色鞋底', [''])).toBe(false);
-  expect(noticeOf(later)).toBe('');
-  await later.undoCanvas();
-  expect([later.unsavedText(text)?.text, noticeOf(later)]).toEqual(['黑色鞋底', goneForGood]);
-});
+    later.takeUndoSnapshot();
+    await later.removeNode(text);
+    expect(await later.saveCardText(text, '黑色鞋底', [''])).toBe(false);
+    expect(noticeOf(later)).toBe('');
+    await later.undoCanvas();
+    expect([later.unsavedText(text)?.text, noticeOf(later)]).toEqual(['黑色鞋底', goneForGood]);
+  },
+);
 
 test('a text is kept here while it is on its way, since the program may end first', async () => {
   const text = await add('markdown');

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { draftsOf, lostReply, presenterPage, settled } from '../presenter-page.fixture.ts';
+import { draftsOf, lostReply, presenterPage, refusal, settled } from '../presenter-page.fixture.ts';
+import { failureTextOf } from './task-record.ts';
 
 const never = new AbortController().signal;
 
@@ -55,6 +56,23 @@ test('on a bad line the history stays, with the film that has just ended, until 
   expect(shownInHistory()).toEqual(['succeeded']);
   await work.reloadVideos();
   expect(shownInHistory()).toEqual([]);
+});
+
+test('a refused film keeps its card when a busy service says no to a question about another one', async () => {
+  const { page, work } = await pageBeforeFilm();
+  await work.submitVideoBatch();
+  page.answers.refuse = () => {
+    throw refusal(402);
+  };
+  await work.submitVideoBatch();
+  await settled();
+  const shown = () => work.view.getState().videos.map(failureTextOf);
+  const before = shown();
+  expect(before).toContain('内容未通过审核。');
+  const answer = { success: false, message: '系统繁忙，请稍后重试' };
+  vi.spyOn(work.apiClient, 'getDigitalHumanTask').mockResolvedValueOnce(answer);
+  await work.queryUnfinished();
+  expect(shown()).toEqual(before);
 });
 
 test('points that come back for a failed audio show at once, also when a list tells of it or its order got no reply', async () => {

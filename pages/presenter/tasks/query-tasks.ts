@@ -1,3 +1,4 @@
+import { isRefusal, refusal } from '../../core/api/transport/reply-envelope.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { presenterErrorText } from '../error-text.ts';
@@ -37,8 +38,10 @@ export function createTaskQueries(work: PresenterBase) {
     let hasFailed = false;
     try {
       const ask = kind === 'tts' ? apiClient.getDigitalHumanTtsTask : apiClient.getDigitalHumanTask;
-      const reply = await ask(taskId);
-      return isWanted() && isListed(kind, taskId) ? recordOrEmpty(reply) : undefined;
+      const record = recordOrEmpty(await ask(taskId));
+      // A busy service may say no with the status of a success.
+      if (isRefusal(record) && !taskIdOf(record)) throw refusal(record);
+      return isWanted() && isListed(kind, taskId) ? record : undefined;
     } catch (error) {
       hasFailed = true;
       if (isWanted()) throw error;

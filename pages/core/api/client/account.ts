@@ -16,8 +16,9 @@ export const accountMethods = (send: Send) => ({
   fetchAccountProfile: () => send.get('/account/me'),
   fetchQuota: () => send.get('/account/quota'),
   checkSession: () => send.get('/account/session/check'),
-  fetchAccountHistory: async (limit = 50, offset = 0) => send.get(`/account/history${query({ limit, offset })}`),
+  fetchAccountHistory: async (limit = 50, offset = 0) =>
+    send.get(`/account/history${query({ limit, offset })}`, refusable),
   listHistory: () => send.get('/account/history?limit=50&offset=0'),
-  listSubaccounts: () => send.get('/account/subaccounts'),
+  listSubaccounts: () => send.get('/account/subaccounts', refusable),
   createSubaccount: (body: Body) => send.post('/account/subaccounts', body, refusable),
 });

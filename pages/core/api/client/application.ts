@@ -1,7 +1,7 @@
 import { recordOrEmpty } from '../../base/reply-readers.ts';
 import { withUpdateSha256 } from '../../base/update-digest.ts';
 import { query } from './path.ts';
-import { type Send, whole } from './send.ts';
+import { refusable, type Send, whole } from './send.ts';
 
 export const applicationMethods = (send: Send) => ({
   checkAppVersion: async (currentVersion: string) => {
@@ -10,5 +10,5 @@ export const applicationMethods = (send: Send) => ({
     );
     return withUpdateSha256(recordOrEmpty(reply));
   },
-  fetchFeaturePermissions: () => send.get('/client/feature-permissions', whole),
+  fetchFeaturePermissions: () => send.get('/client/feature-permissions', { ...whole, ...refusable }),
 });

@@ -1,13 +1,13 @@
 import { path, query } from './path.ts';
-import { type Body, limitedTo, type Send } from './send.ts';
+import { type Body, limitedTo, refusable, type Send } from './send.ts';
 
 type Id = string | number;
 
 /** Changes wait for each other: one lost reply must not hold up the others for ever. */
-const write = limitedTo(60);
+const write = { ...refusable, ...limitedTo(60) };
 
 export const canvasMethods = (send: Send) => ({
-  listCanvases: (limit = 30) => send.get(`/client/canvas${query({ limit })}`),
+  listCanvases: (limit = 30) => send.get(`/client/canvas${query({ limit })}`, refusable),
   createCanvas: (body: Body = {}) => send.post('/client/canvas', body, write),
   getCanvas: async (id: Id) => send.get(path`/client/canvas/${id}`),
   renameCanvas: async (id: Id, title: string) => send.patch(path`/client/canvas/${id}`, { title }, write),
@@ -41,5 +41,5 @@ export const canvasMethods = (send: Send) => ({
   getCanvasRun: async (id: Id, runId: Id) => send.get(path`/client/canvas/${id}/runs/${runId}`),
   refreshCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/refresh`, {}, write),
   cancelCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/cancel`, {}, write),
-  getCanvasModelRoutes: () => send.get('/client/canvas/model-routes'),
+  getCanvasModelRoutes: () => send.get('/client/canvas/model-routes', refusable),
 });

@@ -1,6 +1,6 @@
 import { path, query } from './path.ts';
 import { accountFields, cleanBody, routingFields } from './request-body.ts';
-import { type Body, type Send, uncached, whole } from './send.ts';
+import { type Body, refusable, type Send, uncached, whole } from './send.ts';
 
 const taskBody = (body: Body) => cleanBody(body, [...accountFields, ...routingFields]);
 
@@ -18,11 +18,11 @@ export const digitalHumanMethods = (send: Send) => ({
   submitDigitalHumanTtsTask: async (body: Body) => send.post('/client/digital-human/tts/tasks', taskBody(body), whole),
   getDigitalHumanTtsTask: async (id: string) => send.get(path`/client/digital-human/tts/tasks/${id}`, whole),
   listDigitalHumanTtsTasks: (limit = 20, offset = 0) =>
-    send.get(`/client/digital-human/tts/tasks${query({ limit, offset })}`, whole),
+    send.get(`/client/digital-human/tts/tasks${query({ limit, offset })}`, { ...whole, ...refusable }),
 
   estimateDigitalHumanTask: async (body: Body) => send.post('/client/digital-human/estimate', taskBody(body), whole),
   submitDigitalHumanTask: async (body: Body) => send.post('/client/digital-human/tasks', taskBody(body), whole),
   getDigitalHumanTask: async (id: string) => send.get(path`/client/digital-human/tasks/${id}`, whole),
   listDigitalHumanHistory: (limit = 20, offset = 0) =>
-    send.get(`/client/digital-human/tasks${query({ limit, offset })}`, whole),
+    send.get(`/client/digital-human/tasks${query({ limit, offset })}`, { ...whole, ...refusable }),
 });

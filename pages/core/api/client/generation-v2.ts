@@ -18,7 +18,7 @@ import { motionTaskPath } from '../../contracts/video/motion-transfer/model-list
 import { normalizeTaskResponse } from '../transport/task-reply.ts';
 import { legacyTaskPath } from './legacy-names.ts';
 import { path, query } from './path.ts';
-import { type Body, limitedTo, type OnBody, type Send, whole } from './send.ts';
+import { type Body, limitedTo, type OnBody, refusable, type Send, whole } from './send.ts';
 
 /** Generation on the v2 route: one canonical body for each request, and every reply is checked against it. */
 export const generationV2Methods = (send: Send) => {
@@ -31,7 +31,7 @@ export const generationV2Methods = (send: Send) => {
       const forVideo = model === 'video_minimax_h3';
       const contract = query({ image_contract: forVideo ? '' : 'gpt25_direct_submit_v1' });
       const reply = await retry({ attempts: 2, pauseMs: () => 250, stop: gotAnswer }, () =>
-        send.get(GENERATION_V2_CAPABILITIES_PATH + contract, { ...whole, ...limitedTo(12) }),
+        send.get(GENERATION_V2_CAPABILITIES_PATH + contract, { ...whole, ...refusable, ...limitedTo(12) }),
       );
       return forVideo ? assertMinimaxH3V2Capabilities(reply) : assertGenerationV2Capabilities(reply);
     },

@@ -9,8 +9,8 @@ const ticketContentRetryLength = 2600;
 const retryNote = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
 
 export const ticketMethods = (send: Send) => ({
-  listTickets: () => send.get('/client/tickets'),
-  getTicket: async (id: string | number) => send.get(path`/client/tickets/${id}`),
+  listTickets: () => send.get('/client/tickets', refusable),
+  getTicket: async (id: string | number) => send.get(path`/client/tickets/${id}`, refusable),
   replyTicket: async (id: string | number, body: Body) =>
     send.post(path`/client/tickets/${id}/messages`, body, refusable),
 

@@ -3,7 +3,7 @@ import { motionTaskPath } from '../../contracts/video/motion-transfer/model-list
 import { buildMotionTransferRequest } from '../../contracts/video/motion-transfer/request-body.ts';
 import { buildOmniRequest, type OmniRequest } from '../../contracts/video/omni/request-body.ts';
 import { assertNoUpstreamFailure, normalizeTaskResponse } from '../transport/task-reply.ts';
-import { type OnBody, type Send, whole } from './send.ts';
+import { type OnBody, refusable, type Send, whole } from './send.ts';
 
 const motionTransfer = '/client/generation/video-runninghub-motion';
 
@@ -18,7 +18,8 @@ export const videoGenerationMethods = (send: Send) => ({
     return assertNoUpstreamFailure(normalizeTaskResponse(reply));
   },
 
-  fetchMotionTransferOptions: () => send.get(`${motionTransfer}/options?contract=motion_transfer_v9`, whole),
+  fetchMotionTransferOptions: () =>
+    send.get(`${motionTransfer}/options?contract=motion_transfer_v9`, { ...whole, ...refusable }),
   submitMotionTransfer: async (form: unknown, capability: unknown, onBody?: OnBody) => {
     const body = buildMotionTransferRequest(form, capability);
     return assertNoUpstreamFailure(await send.post(`${motionTransfer}/submit`, body, { onBody }));

@@ -3,7 +3,7 @@ import { stripHiddenVideoToolFields } from '../../contracts/video/video-tool-fie
 import { withoutKeys } from '../../contracts/walk-request.ts';
 import { path, query } from './path.ts';
 import { accountFields } from './request-body.ts';
-import { type Body, limitedTo, type OnBody, type Send, uncached, whole } from './send.ts';
+import { type Body, limitedTo, type OnBody, refusable, type Send, uncached, whole } from './send.ts';
 
 const videoTools = '/client/video/tools';
 const velmo = '/client/video/velmo';
@@ -16,7 +16,7 @@ interface VideoToolRequest {
 }
 
 export const videoMethods = (send: Send) => ({
-  fetchVideoCapabilities: () => send.get('/client/video/capabilities', whole),
+  fetchVideoCapabilities: () => send.get('/client/video/capabilities', { ...whole, ...refusable }),
   submitVideoUpscale: async (form: Body, onBody?: OnBody) =>
     send.post('/client/video/upscale/submit', videoToolBody(form, [...accountFields, 'mode']), { ...whole, onBody }),
   submitVideoReplace: async (form: Body, onBody?: OnBody) =>
