@@ -17,7 +17,7 @@ const restMs = 5_000;
 export async function askAbout({ apiClient }: DesignerBase, { kind, taskId = '' }: EcommerceSetPendingTask) {
   const ask = kind === 'analysis' ? apiClient.getEcommerceSetAnalysisTask : apiClient.getEcommerceSetTask;
   const reply = await ask(taskId);
-  if (isRefusal(reply) && !firstTextInLayers(reply, statusKeys)) throw refusal(reply);
+  if (isRefusal(reply) && !firstTextInLayers(reply, statusKeys) && !hasAnalysis(reply)) throw refusal(reply);
   return reply;
 }
 

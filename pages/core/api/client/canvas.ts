@@ -4,7 +4,8 @@ import { type Body, limitedTo, refusable, type Send } from './send.ts';
 type Id = string | number;
 
 /** Changes wait for each other: one lost reply must not hold up the others for ever. */
-const write = { ...refusable, ...limitedTo(60) };
+const inTime = limitedTo(60);
+const write = { ...refusable, ...inTime };
 
 export const canvasMethods = (send: Send) => ({
   listCanvases: (limit = 30) => send.get(`/client/canvas${query({ limit })}`, refusable),
@@ -37,9 +38,10 @@ export const canvasMethods = (send: Send) => ({
     send.delete(path`/client/canvas/${id}/edges/${edgeId}` + query({ expected_revision: revision }), undefined, write),
 
   runCanvasNode: async (id: Id, nodeId: Id, body: Body) =>
-    send.post(path`/client/canvas/${id}/nodes/${nodeId}/run`, body, write),
+    send.post(path`/client/canvas/${id}/nodes/${nodeId}/run`, body, inTime),
   getCanvasRun: async (id: Id, runId: Id) => send.get(path`/client/canvas/${id}/runs/${runId}`),
-  refreshCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/refresh`, {}, write),
-  cancelCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/cancel`, {}, write),
+  refreshCanvasRun: async (id: Id, runId: Id) =>
+    send.post(path`/client/canvas/${id}/runs/${runId}/refresh`, {}, inTime),
+  cancelCanvasRun: async (id: Id, runId: Id) => send.post(path`/client/canvas/${id}/runs/${runId}/cancel`, {}, inTime),
   getCanvasModelRoutes: () => send.get('/client/canvas/model-routes', refusable),
 });

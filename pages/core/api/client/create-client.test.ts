@@ -73,6 +73,15 @@ it.each<[string, (client: ApiClient) => Promise<unknown>]>([
   expect(await call(client).catch((error: unknown) => error)).not.toBeInstanceOf(ApiRequestError);
 });
 
+it.each<[string, (client: ApiClient) => Promise<unknown>]>([
+  ['a new run', ({ runCanvasNode }) => runCanvasNode(1, 2, {})],
+  ['a run under way', ({ refreshCanvasRun }) => refreshCanvasRun(1, 2)],
+  ['a stopped run', ({ cancelCanvasRun }) => cancelCanvasRun(1, 2)],
+])('%s of the canvas may bring paid pictures beside a no', async (_name, call) => {
+  const reply = { success: false, run: { run_id: 'r1' } };
+  expect(await call(recordedClient([200, reply]).client)).toEqual(reply);
+});
+
 it.each<[string, readings: number, (client: ApiClient) => Promise<unknown>, status?: number]>([
   ['an order', 1, ({ generateContentPackage }) => generateContentPackage({})],
   ['an order, with the status of a success', 1, ({ generateContentPackage }) => generateContentPackage({}), 200],
