@@ -102,10 +102,11 @@ export function createTicketDesk(api: ApiClient) {
         (selected?.number && tickets.find(({ number }) => number === selected.number));
       if (ticket) void open(ticket);
     });
-    state.setState(({ tickets = [] }) => ({ tickets, isUnread: !isRead }));
+    state.setState(({ tickets = [] }) => ({ tickets, isUnread: !isRead, ...(!isRead && outcome && { outcome }) }));
   }
 
-  async function open(ticket: TicketView): Promise<void> {
+  /** `outcome` is what the reading follows, and stays. */
+  async function open(ticket: TicketView, outcome?: Outcome): Promise<void> {
     const isWanted = beginDetail();
     const { selected, messages } = state.getState();
     const isOpen = selected !== undefined && selected.number === ticket.number;
@@ -115,8 +116,8 @@ export function createTicketDesk(api: ApiClient) {
       if (isWanted()) state.setState({ messages: ticketMessagesFromReply(reply).map(ticketMessage) });
     } catch (error) {
       if (!isWanted()) return;
-      state.setState({ messages: [] });
-      show('detail', failed(error));
+      state.setState(({ messages: known = [] }) => ({ messages: known }));
+      show('detail', outcome ?? failed(error));
     }
   }
 
@@ -126,7 +127,7 @@ export function createTicketDesk(api: ApiClient) {
   return {
     state,
     load: () => load(),
-    open,
+    open: (ticket: TicketView) => open(ticket),
     writeReply,
     setWriting: (writes: boolean) => {
       isWriting = writes;
@@ -156,9 +157,10 @@ export function createTicketDesk(api: ApiClient) {
         const attachments = await uploadFiles(api, files, 'ticket_attachment');
         await api.replyTicket(number, { content: text.trim(), attachments });
         writeReply(number, noReply);
-        show('detail', succeeded('回复已提交。'));
+        const done = succeeded('回复已提交。');
+        show('detail', done);
         const { selected: ticket } = state.getState();
-        if (ticket?.number === number) void open(ticket);
+        if (ticket?.number === number) void open(ticket, done);
       });
       state.setState({ replying: false });
     },
