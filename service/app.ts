@@ -94,8 +94,9 @@ function withFaults(faults: Faults): MiddlewareHandler<Env> {
       if (fault.kind === 'analysis') c.set('analysis', fault.answer);
     }
     await next();
+    const no = { success: false, detail: '服务暂时不可用' };
     for (const fault of struck) {
-      if (fault.kind === 'error-after') c.res = c.json({ detail: '服务暂时不可用' }, fault.status as 502);
+      if (fault.kind === 'error-after') c.res = c.json(no, fault.status as 502);
       if (fault.kind === 'hold-reply') await faults.hold(fault);
       if (fault.kind === 'drop-reply') c.res = breakOff();
     }

@@ -33,6 +33,7 @@ export type Fault = {
   | { kind: 'hold-reply' }
   /** The connection breaks before anything is carried out. */
   | { kind: 'drop-request' }
+  /** The request is carried out, and its reply says no, whatever the status. */
   | { kind: 'error-after'; status: number }
   | EventFault
   /** What is wrong with the answer to an order of prompts. */

@@ -143,9 +143,12 @@ test.each<[first: string, fault?: Parameters<Service['faults']['order']>[0]]>([
   expect([canvas.unsavedText(text), cardOf(canvas, text).current_payload?.text]).toEqual([undefined, '米白鞋底']);
 });
 
-test('a change whose answer was lost is found again without talk of other places', async () => {
+test.each([
+  ['was lost', { kind: 'drop-reply' }],
+  ['said no', { kind: 'error-after', status: 200 }],
+] as const)('a change whose answer %s is found again without talk of other places', async (_answer, fault) => {
   const text = await add('markdown');
-  service.faults.order({ path: `nodes/${text}`, kind: 'drop-reply' });
+  service.faults.order({ path: `nodes/${text}`, ...fault });
   expect(await canvas.patchNode(text, { title: '卖点' })).toBe(false);
   expect(await canvas.writeNodePayload(text, { markdown: '米白鞋底' })).toBe(true);
   expect(canvas.document.getState().conflict).toBeNull();

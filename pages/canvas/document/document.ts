@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../core/api/client/create-client.ts';
 import { type AccountScopeSnapshot, isAccountScopeCurrent } from '../../core/base/account-scope.ts';
-import { isLostReply } from '../../core/base/request-errors.ts';
+import { ApiRequestError, isLostReply } from '../../core/base/request-errors.ts';
 import type { DocumentState } from '../workspace/workspace.ts';
 import { canvasErrorText, canvasRevisionConflict } from './canvas-error-text.ts';
 import type { CanvasEdge, CanvasNode } from './canvas-records.ts';
@@ -141,7 +141,7 @@ export function createCanvasDocument({ account, apiClient, canvasId }: DocumentS
     const conflict = canvasRevisionConflict(error);
     if (!conflict) {
       // The service may have made the change all the same.
-      isOutdated ||= isLostReply(error);
+      isOutdated ||= isLostReply(error) || (error instanceof ApiRequestError && error.status === 200);
       show({ notice: canvasErrorText(error, fallback) });
       return;
     }

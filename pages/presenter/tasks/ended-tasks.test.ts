@@ -66,10 +66,11 @@ test('a refused film keeps its card when a busy service says no to a question ab
   };
   await work.submitVideoBatch();
   await settled();
-  const shown = () => work.view.getState().videos.map(failureTextOf);
+  work.show('数字人图片已就绪，可进行质检。', 'success');
+  const shown = () => [work.view.getState().notice?.text, ...work.view.getState().videos.map(failureTextOf)];
   const before = shown();
   expect(before).toContain('内容未通过审核。');
-  const answer = { success: false, message: '系统繁忙，请稍后重试' };
+  const answer = { success: false, message: '服务维护中' };
   vi.spyOn(work.apiClient, 'getDigitalHumanTask').mockResolvedValueOnce(answer);
   await work.queryUnfinished();
   expect(shown()).toEqual(before);

@@ -1,5 +1,6 @@
-import { isRefusal, refusal } from '../../core/api/transport/reply-envelope.ts';
+import { isRefusal } from '../../core/api/transport/reply-envelope.ts';
 import { recordOrEmpty } from '../../core/base/reply-readers.ts';
+import { transportError } from '../../core/base/request-errors.ts';
 import { createRecoveryPollThrottle } from '../../core/tasks/older-requests/poll-throttle.ts';
 import { presenterErrorText } from '../error-text.ts';
 import type { PresenterBase } from '../presenter-base.ts';
@@ -39,8 +40,8 @@ export function createTaskQueries(work: PresenterBase) {
     try {
       const ask = kind === 'tts' ? apiClient.getDigitalHumanTtsTask : apiClient.getDigitalHumanTask;
       const record = recordOrEmpty(await ask(taskId));
-      // A busy service may say no with the status of a success.
-      if (isRefusal(record) && !taskIdOf(record)) throw refusal(record);
+      // A busy service may say no with the status of a success: that is no answer.
+      if (isRefusal(record) && !taskIdOf(record)) throw transportError('network_error');
       return isWanted() && isListed(kind, taskId) ? record : undefined;
     } catch (error) {
       hasFailed = true;
