@@ -12,20 +12,19 @@ import { ticketView } from './ticket-view.ts';
 /** A service with these tickets. It answers each request for a detail when the test lets it. */
 function deskWith(tickets: object[]) {
   const sent: string[] = [];
-  const held = new Map<string, (refusal?: object) => void>();
+  const held = new Map<string, () => void>();
   const network = {
     bridge: undefined,
     async fetch(address: RequestInfo | URL, { method = 'GET', body }: RequestInit = {}) {
       const path = new URL(String(address)).pathname.replace('/client/tickets', '');
       sent.push([method, path, body].filter(Boolean).join(' '));
-      const refusal = path && (await new Promise((go) => held.set(`${method} ${path}`, go)));
-      if (refusal) return Response.json(refusal);
+      if (path) await new Promise<void>((go) => held.set(`${method} ${path}`, go));
       return Response.json({ data: path ? { messages: [{ text: `answer to ${path}` }] } : { items: tickets } });
     },
   };
-  const answer = async (request: string, refusal?: object) => {
+  const answer = async (request: string) => {
     await expect.poll(() => held.has(request)).toBe(true);
-    held.get(request)?.(refusal);
+    held.get(request)?.();
     held.delete(request);
   };
   return { desk: createTicketDesk(createApiClient({ network })), sent, answer };
@@ -52,23 +51,6 @@ test('pressing twice sends one reply, and the answer shows', async () => {
     'POST /T1/messages {"content":"已付款","attachments":[]}',
   ]);
   expect(desk.state.getState()).toMatchObject({ replies: { T1: { text: '' } }, outcome: { text: '回复已提交。' } });
-});
-
-test('a reply that was handed in isn’t called a failure, nor its ticket empty, when the ticket can’t be read after it', async () => {
-  const { desk, answer } = deskWith([]);
-  void desk.open(first);
-  await answer('GET /T1');
-  desk.writeReply('T1', { text: '已付款', files: [] });
-  const replied = desk.reply();
-  await answer('POST /T1/messages');
-  await replied;
-  const isToldOf = new Promise((told) => desk.state.subscribe(told));
-  await answer('GET /T1', { success: false, message: '系统繁忙' });
-  await isToldOf;
-  expect(desk.state.getState()).toMatchObject({
-    messages: [{ text: 'answer to /T1' }],
-    outcome: { text: '回复已提交。' },
-  });
 });
 
 test('the program ends only once a reply that is on its way has been handed in', async () => {

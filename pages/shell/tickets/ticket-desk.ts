@@ -102,11 +102,10 @@ export function createTicketDesk(api: ApiClient) {
         (selected?.number && tickets.find(({ number }) => number === selected.number));
       if (ticket) void open(ticket);
     });
-    state.setState(({ tickets = [] }) => ({ tickets, isUnread: !isRead, ...(!isRead && outcome && { outcome }) }));
+    state.setState(({ tickets = [] }) => ({ tickets, isUnread: !isRead }));
   }
 
-  /** `outcome` is what the reading follows, and stays. */
-  async function open(ticket: TicketView, outcome?: Outcome): Promise<void> {
+  async function open(ticket: TicketView): Promise<void> {
     const isWanted = beginDetail();
     const { selected, messages } = state.getState();
     const isOpen = selected !== undefined && selected.number === ticket.number;
@@ -116,8 +115,8 @@ export function createTicketDesk(api: ApiClient) {
       if (isWanted()) state.setState({ messages: ticketMessagesFromReply(reply).map(ticketMessage) });
     } catch (error) {
       if (!isWanted()) return;
-      state.setState(({ messages: known = [] }) => ({ messages: known }));
-      show('detail', outcome ?? failed(error));
+      state.setState({ messages: [] });
+      show('detail', failed(error));
     }
   }
 
@@ -127,7 +126,7 @@ export function createTicketDesk(api: ApiClient) {
   return {
     state,
     load: () => load(),
-    open: (ticket: TicketView) => open(ticket),
+    open,
     writeReply,
     setWriting: (writes: boolean) => {
       isWriting = writes;
@@ -157,10 +156,9 @@ export function createTicketDesk(api: ApiClient) {
         const attachments = await uploadFiles(api, files, 'ticket_attachment');
         await api.replyTicket(number, { content: text.trim(), attachments });
         writeReply(number, noReply);
-        const done = succeeded('回复已提交。');
-        show('detail', done);
+        show('detail', succeeded('回复已提交。'));
         const { selected: ticket } = state.getState();
-        if (ticket?.number === number) void open(ticket, done);
+        if (ticket?.number === number) void open(ticket);
       });
       state.setState({ replying: false });
     },

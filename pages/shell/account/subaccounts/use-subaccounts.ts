@@ -21,7 +21,7 @@ export function useSubaccounts({
   const [begin] = useState(newestOnly);
   const mayManage = Boolean(session?.access_token) && session?.role !== 'sub';
 
-  /** `outcome` is what the reading follows, and stays. */
+  /** `outcome` is what the reading follows; it stays unless the reading fails. */
   async function load(outcome?: Outcome) {
     if (!session?.access_token) return setList([]);
     const isWanted = begin();
@@ -35,7 +35,7 @@ export function useSubaccounts({
     } catch (error) {
       if (!isWanted()) return;
       setUnread(true);
-      setMessage(outcome ?? failed(error));
+      setMessage(failed(error));
     }
     setLoading(false);
   }
