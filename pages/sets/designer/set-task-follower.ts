@@ -4,7 +4,7 @@ import { statusKeys } from '../../core/base/task-replies.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { analysedSet } from './analysis-result.ts';
 import type { DesignerBase } from './designer-base.ts';
-import { endsTask, firstTextInLayers, hasAnalysis } from './service-replies.ts';
+import { endsTask, firstTextInLayers, hasAnalysis, replyItems } from './service-replies.ts';
 import { isLastWord, setDesignerErrorText } from './set-errors.ts';
 import type { WholeSetTasks } from './whole-set-results.ts';
 
@@ -13,11 +13,14 @@ export const patienceMs = 300_000;
 const pauseMs = 2_000;
 const restMs = 5_000;
 
-/** A busy service may say no with the status of a success. That says nothing of the task, whose status it would name. */
+/**
+ * A busy service may say no with the status of a success. That says nothing of the task, whose status or items it would
+ * name.
+ */
 export async function askAbout({ apiClient }: DesignerBase, { kind, taskId = '' }: EcommerceSetPendingTask) {
   const ask = kind === 'analysis' ? apiClient.getEcommerceSetAnalysisTask : apiClient.getEcommerceSetTask;
   const reply = await ask(taskId);
-  if (isRefusal(reply) && !firstTextInLayers(reply, statusKeys) && !hasAnalysis(reply)) throw refusal(reply);
+  if (isRefusal(reply) && !firstTextInLayers(reply, statusKeys) && replyItems(reply).length === 0) throw refusal(reply);
   return reply;
 }
 
