@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { isFullDisk } from '../../base/full-disk.ts';
-import { ApiRequestError } from '../../base/request-errors.ts';
+import capabilities from '../../contracts/generation-v2/capabilities/capabilities.fixture.json';
 import { messageForSeller } from '../error-texts/message-for-seller.ts';
 import { quotaChangedEventName } from '../transport/quota-event.ts';
 import { type ApiClient, createApiClient } from './create-client.ts';
@@ -69,8 +69,8 @@ it.each<[string, (client: ApiClient) => Promise<unknown>]>([
     await expect(call(client)).rejects.toMatchObject({ status: 200, message: '服务维护中。' });
     expect(requests).toHaveLength(1);
   }
-  const { client } = recordedClient([200, { code: 0, success: true, data: { access_token: 't' } }]);
-  expect(await call(client).catch((error: unknown) => error)).not.toBeInstanceOf(ApiRequestError);
+  const { client } = recordedClient([200, { ...capabilities, code: 0, data: { access_token: 't' } }]);
+  await expect(call(client)).resolves.toBeDefined();
 });
 
 it.each<[string, (client: ApiClient) => Promise<unknown>]>([
