@@ -1,4 +1,5 @@
 import { path } from '../core/api/client/path.ts';
+import { isRefusal, refusedPart } from '../core/api/transport/reply-envelope.ts';
 import { apiBaseUrl } from '../core/base/client-constants.ts';
 import { desktopBridge } from '../core/base/desktop.ts';
 import { recordOrEmpty } from '../core/base/reply-readers.ts';
@@ -75,8 +76,9 @@ export function createHotCollectorClient(address: string, accessToken: string, i
     if (!accessToken) throw new Error('请先登录Pelorin');
     const reply = await (isLocal ? askLocal : askCloud)(method, target, body);
     const parsed = parsedBody(reply.body);
-    if (reply.ok) return parsed;
-    throw new Error(collectorErrorText(parsed, reply.statusText || `云端接口返回 ${reply.status}`));
+    if (!reply.ok) throw new Error(collectorErrorText(parsed, reply.statusText || `云端接口返回 ${reply.status}`));
+    if (isRefusal(parsed)) throw new Error(collectorErrorText(refusedPart(parsed), ''));
+    return parsed;
   }
 
   return {

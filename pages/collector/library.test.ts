@@ -22,7 +22,8 @@ beforeEach(() => {
     const call = `${method} ${decodeURIComponent(target)}`;
     asked.push(`${side} ${call}`);
     const { status = 200, body } = { status: 200, ...(answer({ side, call }) ?? { body: { total: 0, items: [] } }) };
-    return { ok: status < 300, status, statusText: '', body: typeof body === 'string' ? body : JSON.stringify(body) };
+    const statusText = status === 200 ? 'OK' : '';
+    return { ok: status < 300, status, statusText, body: typeof body === 'string' ? body : JSON.stringify(body) };
   };
   const pelorin = {
     hotCollectorLocalRequest: ({ method, path }: { method: string; path: string }) => reply('local', method, path),
@@ -262,6 +263,17 @@ test.each([
   await actions.deleteCurrentBatch();
   expect(asked.filter((call) => call.includes('DELETE')).map((call) => call.split(' ')[0])).toEqual(sides);
   expect(said).toContain(text);
+});
+
+test.each([
+  [{ success: false, message: '系统繁忙，请稍后重试' }, '系统繁忙，请稍后重试'],
+  [{ code: 500, data: null }, '清空全部失败，请稍后重试'],
+])('nothing is deleted here when the cloud answers %j', async (body, status) => {
+  const { library, actions } = await opened(1);
+  answer = () => ({ body });
+  await actions.clearAll();
+  expect(asked).toEqual(['cloud DELETE /client/hot-products']);
+  expect(library.view.getState()).toMatchObject({ status, hasFailed: true });
 });
 
 test('the batch that is chosen while another one is deleted stays', async () => {
