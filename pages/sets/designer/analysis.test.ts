@@ -280,6 +280,9 @@ test.each<unknown>([
   0,
   { success: false, message: '系统繁忙，请稍后重试' },
   { code: 500, message: '系统繁忙，请稍后重试', data: null },
+  { success: false, message: '查询失败，请稍后重试' },
+  { success: false, message: '分析服务繁忙' },
+  { success: false, message: 'Internal Server Error' },
 ])('a question answered with %j ends no analysis', async (answer) => {
   const { page, work } = await openWithPhoto();
   page.answers.queryAnalysis = () =>
@@ -290,6 +293,17 @@ test.each<unknown>([
   await page.pass(10);
   expect(says(work)).toEqual(['analysis_success', '分析成功']);
 });
+
+test.each(['分析失败，请稍后重试', '商品图下载异常'])(
+  'an analysis of which the service says no more than %s has ended, and may be ordered again',
+  async (message) => {
+    const { page, work } = await openWithPhoto();
+    page.answers.queryAnalysis = () => ({ success: false, message });
+    void work.startAnalysis();
+    await page.pass(5);
+    expect([says(work)[0], analysisBlocker(work.view.getState())]).toEqual(['analysis_failed', '']);
+  },
+);
 
 test.each([
   ['is under way', () => ({ task_id: 'an1' }), false, '1:1'],

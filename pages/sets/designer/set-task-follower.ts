@@ -4,7 +4,7 @@ import { statusKeys } from '../../core/base/task-replies.ts';
 import type { EcommerceSetPendingTask } from '../../core/contracts/ecommerce-set/pending-request.ts';
 import { analysedSet } from './analysis-result.ts';
 import type { DesignerBase } from './designer-base.ts';
-import { endsTask, firstTextInLayers, hasAnalysis, replyItems } from './service-replies.ts';
+import { endsTask, firstTextInLayers, hasAnalysis, replyErrorText, replyItems } from './service-replies.ts';
 import { isLastWord, setDesignerErrorText } from './set-errors.ts';
 import type { WholeSetTasks } from './whole-set-results.ts';
 
@@ -15,13 +15,20 @@ const restMs = 5_000;
 
 /**
  * A busy service may say no with the status of a success. That says nothing of the task, whose status or items it would
- * name.
+ * name, or the failure of its analysis.
  */
 export async function askAbout({ apiClient }: DesignerBase, { kind, taskId = '' }: EcommerceSetPendingTask) {
   const ask = kind === 'analysis' ? apiClient.getEcommerceSetAnalysisTask : apiClient.getEcommerceSetTask;
   const reply = await ask(taskId);
-  if (isRefusal(reply) && !firstTextInLayers(reply, statusKeys) && replyItems(reply).length === 0) throw refusal(reply);
+  const namesTask = firstTextInLayers(reply, statusKeys) !== '' || replyItems(reply).length > 0;
+  if (isRefusal(reply) && !namesTask && !(kind === 'analysis' && tellsOfFailure(reply))) throw refusal(reply);
   return reply;
+}
+
+/** Whether it is the analysis that failed, and not the question about it. */
+function tellsOfFailure(reply: unknown): boolean {
+  const words = replyErrorText(reply, '');
+  return endsTask(reply) && /分析|图片|商品/.test(words) && (/失败/.test(words) || !/繁忙|稍后/.test(words));
 }
 
 export const isOver = ({ kind }: EcommerceSetPendingTask, reply: unknown): boolean =>
