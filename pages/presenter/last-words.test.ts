@@ -159,3 +159,29 @@ test('the first voice that has spoken goes on speaking when the service puts ano
   await work.submitAudioBatch();
   expect(page.sent.map(({ voice_id: voice }) => voice)).toEqual(['v1', 'v1']);
 });
+
+test.each([
+  [{ success: false, message: '图片服务维护中' }, undefined, '图片服务维护中'],
+  [{ success: false, passed: false, message: '人脸不清晰' }, { hasPassed: false }, '人脸不清晰'],
+])('a photo whose check is answered %j is marked %j', async (reply, portraitCheck, text) => {
+  const page = presenterPage();
+  const work = await page.open();
+  await work.uploadAvatarImage([new File([''], 'a.png', { type: 'image/png' })]);
+  page.answers.check = () => reply;
+  await work.checkAvatarImage();
+  const { portraitCheck: mark, notice } = work.view.getState();
+  expect([mark, notice]).toEqual([portraitCheck, { text: expect.stringContaining(text), tone: 'danger' }]);
+});
+
+test.each([
+  [{ success: false, message: '点数不足' }, '点数不足'],
+  [{ script: '' }, '服务端未返回'],
+])('where no text is written because of %j, the seller reads %s', async (reply, reason) => {
+  const { page, work } = await pageWithWritten();
+  page.answers.refuse = () => reply;
+  for (const write of [work.generatePresenterScripts, work.rewritePresenterScript]) {
+    work.change({ rewriteInstruction: '更短' });
+    await write();
+    expect(work.view.getState().notice?.text).toContain(reason);
+  }
+});

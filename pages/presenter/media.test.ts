@@ -18,15 +18,17 @@ test.each([
   expect(downloadBinary).toHaveBeenCalledWith(expect.objectContaining({ url, headers }));
 });
 
-test('a web page that comes in place of a film is none', async () => {
-  const contentType = 'Text/HTML; charset=utf-8';
-  const load = () => fetchMedia('https://storage.example/a.mp4', undefined);
-  vi.stubGlobal('fetch', async () => new Response('<html>', { headers: { 'Content-Type': contentType } }));
-  for (const pelorin of [{ downloadBinary: async () => ({ ok: true, bytes: new Uint8Array(3), contentType }) }, {}]) {
-    vi.stubGlobal('window', { pelorin });
-    await expect(load()).rejects.toThrow();
-  }
-});
+test.each(['Text/HTML; charset=utf-8', 'application/json'])(
+  '%s that comes in place of a film is none',
+  async (contentType) => {
+    const load = () => fetchMedia('https://storage.example/a.mp4', undefined);
+    vi.stubGlobal('fetch', async () => new Response('<html>', { headers: { 'Content-Type': contentType } }));
+    for (const pelorin of [{ downloadBinary: async () => ({ ok: true, bytes: new Uint8Array(3), contentType }) }, {}]) {
+      vi.stubGlobal('window', { pelorin });
+      await expect(load()).rejects.toThrow();
+    }
+  },
+);
 
 test.each(['', 'a.mp4', 'data:video/mp4,x', 'FILE:///etc/passwd', 'ftp://a.example/a'])(
   '%j is no address',

@@ -37,9 +37,12 @@ export async function fetchMedia(address: string, accessToken: string | undefine
   return mediaFile(await reply.arrayBuffer(), reply.headers.get('content-type') ?? '');
 }
 
-/** A company's network or a virus scanner may answer in place of the server, with a page of its own. */
+/**
+ * A company's network or a virus scanner may answer in place of the server, with a page of its own, and the service itself
+ * may say no with the status of a success.
+ */
 function mediaFile(bytes: BlobPart, contentType: string): Blob {
-  if (/^\s*text\/html\b/i.test(contentType)) throw new Error('a web page came in place of the file');
+  if (/^\s*(?:text\/html|application\/json)\b/i.test(contentType)) throw new Error('words came in place of the file');
   return new Blob([bytes], { type: safeMediaType(contentType) });
 }
 

@@ -32,6 +32,7 @@ export function presenterPage(options: Fields = {}) {
     query: async (): Promise<void> => undefined,
     /** Replies to orders carry the id of the task. */
     namesTasks: true,
+    check: (): Fields => ({ passed: true }),
     /** What the seller says to a question of the page. */
     seller: async (_question: { title: string; body?: unknown }): Promise<boolean> => true,
   };
@@ -55,7 +56,8 @@ export function presenterPage(options: Fields = {}) {
   };
   const write = async (body: Fields) => {
     sent.push(body);
-    answers.refuse(body);
+    const no = answers.refuse(body);
+    if (no) return no;
     await answers.reply(body);
     return { script: `文案 ${sent.length}`, charged_points: 0.2 };
   };
@@ -69,6 +71,7 @@ export function presenterPage(options: Fields = {}) {
     getDigitalHumanTask: query,
     generateDigitalHumanScript: write,
     rewriteDigitalHumanScript: write,
+    checkDigitalHumanAvatar: async () => answers.check(),
   };
 
   /** The page as it is after a start of the program. */

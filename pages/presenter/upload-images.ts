@@ -1,3 +1,4 @@
+import { isRefusal, refusal } from '../core/api/transport/reply-envelope.ts';
 import { takeFiles } from '../forms/images/take-files.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PresenterBase } from './presenter-base.ts';
@@ -69,7 +70,9 @@ export function createImageUploads(work: PresenterBase) {
         try {
           const reply = await apiClient.checkDigitalHumanAvatar({ image_url: portrait.url });
           if (view.getState().portrait !== portrait) return;
-          const hasPassed = replyFlag(reply, ['passed']) === true;
+          const passed = replyFlag(reply, ['passed']);
+          if (passed === undefined && isRefusal(reply)) throw refusal(reply);
+          const hasPassed = passed === true;
           view.setState({ portraitCheck: { hasPassed } });
           const text = replyField(reply, ['message'], hasPassed ? '图片可用。' : '图片未通过质检。');
           show(text, hasPassed ? 'success' : 'danger');

@@ -1,3 +1,4 @@
+import { isRefusal, refusal } from '../core/api/transport/reply-envelope.ts';
 import { paidText } from '../core/tasks/paid-text.ts';
 import { formatExactPoints } from '../core/tasks/points.ts';
 import type { AudioBatch } from './audio-batch.ts';
@@ -10,7 +11,13 @@ import { withDrafts, withFieldAdded, writtenDraft } from './script-list.ts';
 
 const mostSellingPoints = 12;
 
-const scriptOf = (reply: unknown) => replyField(reply, ['script', 'content', 'text', 'output']);
+/** Throws where there is none. */
+function scriptOf(reply: unknown, missing: string): string {
+  const text = replyField(reply, ['script', 'content', 'text', 'output']);
+  if (text) return text;
+  throw isRefusal(reply) ? refusal(reply) : new Error(missing);
+}
+
 const chargeOf = (reply: unknown) => replyField(reply, ['charged_points', 'chargedPoints']);
 
 /** A comma inside a number, as of ¥1,299, parts nothing. */
@@ -82,9 +89,7 @@ export function createScriptWriting(work: PresenterBase, { audiosDue }: Pick<Aud
             client_request_id: makeDigitalHumanRequestId('dh-script'),
           });
           const reply = await paidText(request);
-          const text = scriptOf(reply);
-          if (!text) throw new Error('服务端未返回口播文案。');
-          texts.push(text);
+          texts.push(scriptOf(reply, '服务端未返回口播文案。'));
           charged += Number(formatExactPoints(chargeOf(reply)));
         }
       } catch (error) {
@@ -115,9 +120,7 @@ export function createScriptWriting(work: PresenterBase, { audiosDue }: Pick<Aud
           client_request_id: makeDigitalHumanRequestId('dh-rewrite'),
         });
         const reply = await paidText(request);
-        const text = scriptOf(reply);
-        if (!text) throw new Error('服务端未返回改写后的完整文案。');
-        const place = keep([text], fill);
+        const place = keep([scriptOf(reply, '服务端未返回改写后的完整文案。')], fill);
         const charged = chargeOf(reply);
         const cost = charged && `，本次消耗 ${formatExactPoints(charged)} 点`;
         const isVoicedToo = audiosDue().some((order) => order.text === script.trim());
