@@ -206,6 +206,15 @@ test('a run that the service has stopped is over at once', async () => {
   expect([journal(), computer.quotaChanges()]).toEqual(['[]', 1]);
 });
 
+test('a run that the service doesn’t stop goes on, and the seller reads why', async () => {
+  await generate(canvas, card);
+  const body = { success: false, message: '任务即将完成，无法停止' };
+  service.faults.order({ path: '/cancel', kind: 'refuse', status: 200, body });
+  expect(await canvas.cancelRun(card)).toBe(false);
+  expect(noticeOf(canvas)).toContain('无法停止');
+  await expectSound(canvas);
+});
+
 test.each([
   ['停止', 'cancelCanvasRun', 'cancelRun'],
   ['a look-up', 'refreshCanvasRun', 'recoverGeneration'],

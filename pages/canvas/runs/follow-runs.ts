@@ -1,3 +1,4 @@
+import { isRefusal, refusal } from '../../core/api/transport/reply-envelope.ts';
 import { ApiRequestError } from '../../core/base/request-errors.ts';
 import type { Clock } from '../../core/tasks/clock.ts';
 import type { CanvasRun } from '../document/canvas-records.ts';
@@ -118,6 +119,7 @@ export function createRunFollower(parts: FollowParts) {
         const entry = openRuns.entryOf(nodeId);
         // The answer was slow, and the card has begun its next run.
         if (entry && entry.runId !== run.run_id) return true;
+        if (!isCanvasRun(reply) && isRefusal(reply)) throw refusal(reply);
         if (isCanvasRun(reply)) showRun(reply);
         // Otherwise it is followed until the service has stopped it.
         if (isCanvasRun(reply) && isRunOver(reply)) await finish(nodeId, run.run_id);
