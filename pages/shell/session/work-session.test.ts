@@ -84,11 +84,18 @@ const failures: [what: string, status: number, message: string, said: string | u
   ['another device', 401, '账号已在其他设备登录，本设备已下线', '账号已在其他设备登录，本设备已下线'],
   ['an expired sign-in', 401, '未登录', '登录状态已失效，请重新登录后重试'],
   ['a failure of the service', 500, '系统繁忙', undefined],
+  [
+    'another device, with the status of a success',
+    200,
+    '账号已在其他设备登录，本设备已下线',
+    '账号已在其他设备登录，本设备已下线',
+  ],
+  ['a busy service that answers all the same', 200, '系统繁忙', undefined],
 ];
 test.each(failures)('the balances can not be read: %s', async (_what, status, message, said) => {
   const work = signIn(account(7));
   const done = work.balance.refreshAccountQuota();
-  await service.answer({ code: status, message }, status);
+  await service.answer({ success: false, code: status, message }, status);
   await done;
   expect(ended.mock.calls).toEqual(said ? [[said]] : []);
   expect(work.balance.state.getState()).toEqual({ refreshing: false, failed: !said });

@@ -14,8 +14,8 @@ export const accountMethods = (send: Send) => ({
   /** Ends the sign-in of that token, which may be another than the client's own. */
   logout: (accessToken: string) => send.post('/account/logout', undefined, { accessToken }),
   fetchAccountProfile: () => send.get('/account/me'),
-  fetchQuota: () => send.get('/account/quota'),
-  checkSession: () => send.get('/account/session/check'),
+  fetchQuota: () => send.get('/account/quota', refusable),
+  checkSession: () => send.get('/account/session/check', refusable),
   fetchAccountHistory: async (limit = 50, offset = 0) =>
     send.get(`/account/history${query({ limit, offset })}`, refusable),
   listHistory: () => send.get('/account/history?limit=50&offset=0'),

@@ -10,7 +10,7 @@ const write = { ...refusable, ...inTime };
 export const canvasMethods = (send: Send) => ({
   listCanvases: (limit = 30) => send.get(`/client/canvas${query({ limit })}`, refusable),
   createCanvas: (body: Body = {}) => send.post('/client/canvas', body, write),
-  getCanvas: async (id: Id) => send.get(path`/client/canvas/${id}`),
+  getCanvas: async (id: Id) => send.get(path`/client/canvas/${id}`, refusable),
   renameCanvas: async (id: Id, title: string) => send.patch(path`/client/canvas/${id}`, { title }, write),
   deleteCanvas: async (id: Id) => send.delete(path`/client/canvas/${id}`, undefined, write),
   duplicateCanvas: async (id: Id) => send.post(path`/client/canvas/${id}/duplicate`, {}, write),
@@ -18,7 +18,7 @@ export const canvasMethods = (send: Send) => ({
   getCanvasCreditUsage: async (id: Id) => send.get(path`/client/canvas/${id}/credit-usage`),
   patchCanvasSnapshot: async (id: Id, body: Body) => send.patch(path`/client/canvas/${id}/snapshot`, body, write),
 
-  listCanvasGroups: async (id: Id) => send.get(path`/client/canvas/${id}/groups`),
+  listCanvasGroups: async (id: Id) => send.get(path`/client/canvas/${id}/groups`, refusable),
   createCanvasGroup: async (id: Id, body: Body) => send.post(path`/client/canvas/${id}/groups`, body, write),
   patchCanvasGroup: async (id: Id, groupId: Id, body: Body) =>
     send.patch(path`/client/canvas/${id}/groups/${groupId}`, body, write),

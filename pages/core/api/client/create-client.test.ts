@@ -37,6 +37,32 @@ it('fails by rejecting, whatever a method is given', async () => {
   }
 });
 
+const posed = { mode: 'text', modelId: 'm', count: 1, sizeTier: '2K', generationMode: 'standard' } as const;
+const posePrice = {
+  modelId: 'm',
+  pricingKey: 'k',
+  expiresAt: 't',
+  estimatedGenerationPoints: '2',
+  depthPointsDue: '0',
+};
+const ordered = {
+  model: 'image_gpt_2_5',
+  business_mode: 'domestic',
+  workspace: 'poster',
+  prompt: '一双鞋',
+  output_count: 1,
+  aspect_ratio: '1:1',
+};
+const price = {
+  model_id: 'image_gpt_2_5',
+  output_count: 1,
+  estimated_points: 1.5,
+  quote_fingerprint: 'a'.repeat(64),
+  currency: 'points',
+  price_source: 'server',
+  normalized_parameters: { resolution: '1K', aspect_ratio: '1:1', aspectRatio: '1024x1024' },
+};
+
 it.each<[string, (client: ApiClient) => Promise<unknown>]>([
   ['a sign-in', ({ login }) => login({})],
   ['a ticket', ({ createTicket }) => createTicket({ content: '' })],
@@ -62,6 +88,21 @@ it.each<[string, (client: ApiClient) => Promise<unknown>]>([
   ['a new template', ({ createTemplate }) => createTemplate({})],
   ['a changed template', ({ updateTemplate }) => updateTemplate(1, {})],
   ['a deleted template', ({ deleteTemplate }) => deleteTemplate(1)],
+  ['the templates', ({ listTemplates }) => listTemplates()],
+  ['the balance', ({ fetchQuota }) => fetchQuota()],
+  ['whether the sign-in still holds', ({ checkSession }) => checkSession()],
+  ['the way for a file', ({ prepareUpload }) => prepareUpload({})],
+  ['an uploaded file', ({ completeUpload }) => completeUpload({})],
+  ['a canvas', ({ getCanvas }) => getCanvas(1)],
+  ['its groups', ({ listCanvasGroups }) => listCanvasGroups(1)],
+  ['the notices', ({ fetchNotifications }) => fetchNotifications()],
+  ['whether a ticket was answered', ({ fetchTicketNoticeState }) => fetchTicketNoticeState()],
+  ['the poses', ({ listPoseTemplates }) => listPoseTemplates()],
+  ['the seller’s own poses', ({ listPoseAssets }) => listPoseAssets()],
+  ['pictures that he has uploaded for poses', ({ listPoseUploadedReferences }) => listPoseUploadedReferences()],
+  ['a deleted picture of a pose', ({ deletePoseAsset }) => deletePoseAsset('a')],
+  ['the price of a pose', ({ quotePose }) => quotePose(posed)],
+  ['a price on the newer route', ({ quoteGenerationV2 }) => quoteGenerationV2(ordered)],
 ])('%s can be refused with the status of a success', async (_name, call) => {
   const message = '服务维护中';
   for (const refusal of [{ code: 402 }, { success: false, data: {} }, { code: 0, data: { success: false } }]) {
@@ -69,7 +110,8 @@ it.each<[string, (client: ApiClient) => Promise<unknown>]>([
     await expect(call(client)).rejects.toMatchObject({ status: 200, message: '服务维护中。' });
     expect(requests).toHaveLength(1);
   }
-  const { client } = recordedClient([200, { ...capabilities, code: 0, data: { access_token: 't' } }]);
+  const data = { access_token: 't', assetId: 'a', deleted: true, ...posePrice };
+  const { client } = recordedClient([200, { ...capabilities, ...price, code: 0, data }]);
   await expect(call(client)).resolves.toBeDefined();
 });
 

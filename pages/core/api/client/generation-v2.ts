@@ -39,7 +39,7 @@ export const generationV2Methods = (send: Send) => {
     quoteGenerationV2: async (form: Body) => {
       const body = buildGenerationV2Body(form, 'quote');
       return assertGenerationV2Quote(
-        await send.post(GENERATION_V2_QUOTE_PATH, body, { ...whole, ...limitedTo(30) }),
+        await send.post(GENERATION_V2_QUOTE_PATH, body, { ...whole, ...refusable, ...limitedTo(30) }),
         body,
       );
     },

@@ -1,13 +1,17 @@
 import { sendToFirst } from './moved-routes.ts';
-import type { Send } from './send.ts';
+import { refusable, type Send } from './send.ts';
 
 export const noticeMethods = (send: Send) => ({
   fetchNotifications: () =>
-    sendToFirst(send, [
-      ['GET', '/client/notifications'],
-      ['GET', '/client/announcements'],
-      ['GET', '/client/system-notifications'],
-    ]),
+    sendToFirst(
+      send,
+      [
+        ['GET', '/client/notifications'],
+        ['GET', '/client/announcements'],
+        ['GET', '/client/system-notifications'],
+      ],
+      refusable,
+    ),
 
   /** Without ids: all of them. */
   markNotificationsRead: (notices?: unknown) => {
@@ -21,11 +25,15 @@ export const noticeMethods = (send: Send) => ({
   },
 
   fetchTicketNoticeState: () =>
-    sendToFirst(send, [
-      ['GET', '/client/notifications/unread?scope=tickets'],
-      ['GET', '/client/tickets/unread'],
-      ['GET', '/client/tickets/notifications'],
-    ]),
+    sendToFirst(
+      send,
+      [
+        ['GET', '/client/notifications/unread?scope=tickets'],
+        ['GET', '/client/tickets/unread'],
+        ['GET', '/client/tickets/notifications'],
+      ],
+      refusable,
+    ),
 
   markTicketNoticesRead: () =>
     sendToFirst(send, [

@@ -98,6 +98,11 @@ it('asks the pose route for a task that the generation route doesn’t know', as
   expect(requests.map(({ call }) => call)).toEqual(['GET /client/generation/tasks/t', 'GET /client/pose/tasks/t']);
 });
 
+it('takes a refusal of the pose route for no task', async () => {
+  const { client } = recordedClient([404, {}], [200, { success: false, message: '系统繁忙，请稍后重试' }]);
+  await expect(client.queryPoseTask('t')).rejects.toThrow('系统繁忙');
+});
+
 describe('the pose history', () => {
   const entry = (id: number, fields: object = {}) => ({
     task_kind: 'pose',

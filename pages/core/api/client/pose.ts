@@ -17,11 +17,12 @@ import {
 } from '../pose/requests.ts';
 import { type PoseMode, type PoseTaskView, poseTaskViewFromReply } from '../pose/task-view.ts';
 import { uploadPoseAsset } from '../pose/upload-asset.ts';
+import { refusal } from '../transport/reply-envelope.ts';
 import { normalizeTaskResponse } from '../transport/task-reply.ts';
 import type { accountMethods } from './account.ts';
 import type { generationV2Methods } from './generation-v2.ts';
 import { path, query } from './path.ts';
-import { type Body, limitedTo, type Send, whole } from './send.ts';
+import { type Body, limitedTo, refusable, type Send, whole } from './send.ts';
 
 type OtherCalls = Pick<ReturnType<typeof accountMethods>, 'fetchAccountHistory'> &
   Pick<ReturnType<typeof generationV2Methods>, 'queryTask'>;
@@ -59,17 +60,19 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
       const reply = await send.get(`/client/pose/capabilities${query({ mode, conditionKind })}`, limitedTo(15));
       return assertPoseCapabilities(reply, mode);
     },
-    listPoseTemplates: (parameters: Fields = {}) => send.get(`/client/pose/templates${query(parameters)}`),
+    listPoseTemplates: (parameters: Fields = {}) => send.get(`/client/pose/templates${query(parameters)}`, refusable),
 
     uploadPoseAsset: (kind: PoseAssetKind, file: File) =>
       uploadPoseAsset(send.network().bridge, send.accessToken !== '', kind, file),
     listPoseAssets: (cursor?: string, conditionKind?: string) =>
-      send.get(`/client/pose/assets${query({ limit: 20, cursor, conditionKind })}`),
+      send.get(`/client/pose/assets${query({ limit: 20, cursor, conditionKind })}`, refusable),
     listPoseUploadedReferences: (cursor?: string) =>
-      send.get(`/client/pose/assets/uploads${query({ limit: 20, cursor })}`),
+      send.get(`/client/pose/assets/uploads${query({ limit: 20, cursor })}`, refusable),
     deletePoseAsset: async (assetId: string) => {
       refuseUnless(Boolean(assetId?.trim()), '姿势图片 ID 无效');
-      const reply = recordOrEmpty(await send.delete(path`/client/pose/assets/${assetId}`, undefined, limitedTo(30)));
+      const reply = recordOrEmpty(
+        await send.delete(path`/client/pose/assets/${assetId}`, undefined, { ...refusable, ...limitedTo(30) }),
+      );
       refuseUnless(reply.assetId === assetId && reply.deleted === true, '删除结果暂未同步，请刷新');
       return reply;
     },
@@ -86,7 +89,10 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
       orNull(send.get(path`/client/pose/mannequin/confirmations/by-request/${clientRequestId}`)),
 
     quotePose: async (request: PoseQuoteRequest) =>
-      assertPoseQuote(await send.post('/client/pose/quote', poseQuoteBody(request), limitedTo(30)), request.modelId),
+      assertPoseQuote(
+        await send.post('/client/pose/quote', poseQuoteBody(request), { ...refusable, ...limitedTo(30) }),
+        request.modelId,
+      ),
 
     submitPose: async (request: PoseSubmitRequest): Promise<PoseSubmitReceipt> => {
       const body = poseSubmitBody(request);
@@ -120,9 +126,11 @@ export const poseMethods = (send: Send, { fetchAccountHistory, queryTask }: Othe
         return { ...poseTaskViewFromReply(taskId, task), queryRoute: 'v2' };
       }
       const reply = await orNull(queryTask(taskId));
+      if (reply !== null) return poseTaskViewFromReply(taskId, reply);
       // The older route doesn't know every pose run; the pose route does.
-      if (reply === null) return (await send.get(path`/client/pose/tasks/${taskId}`)) as PoseTaskView;
-      return poseTaskViewFromReply(taskId, reply);
+      const view = await send.get(path`/client/pose/tasks/${taskId}`);
+      if (!recordOrEmpty(view).mainTaskId) throw refusal(view);
+      return view as PoseTaskView;
     },
 
     getPoseResultAccess: async (taskId: string, resultId: string) => {

@@ -43,6 +43,8 @@ it('says what the service answered to a file', async () => {
     payload: { message: 'too big' },
     message: '服务端中转上传失败（HTTP 413）：too big。',
   });
+  fetch.mockResolvedValueOnce(Response.json({ success: false, message: '图片无法识别', data: { url: 'https://a' } }));
+  await expect(client.uploadRechargeProof(file)).rejects.toMatchObject({ status: 200, message: '图片无法识别。' });
 });
 
 const hostReply = (status: number, statusText: string) => ({ ok: status === 200, status, statusText, body: '' });

@@ -1,7 +1,7 @@
 import { putToSignedUrl } from '../uploads/direct-upload.ts';
 import { uploadViaServerProxy } from '../uploads/server-upload.ts';
 import { uploadVideoToolsFile } from '../uploads/video-tool-upload.ts';
-import { type Body, limitedTo, type Send } from './send.ts';
+import { type Body, limitedTo, refusable, type Send } from './send.ts';
 
 interface VideoToolsFile {
   fileName: string;
@@ -12,11 +12,11 @@ interface VideoToolsFile {
 
 export const uploadMethods = (send: Send) => ({
   fetchUploadConfig: () => send.get('/client/upload/config'),
-  prepareUpload: (body: Body) => send.post('/client/upload/prepare', body, limitedTo(180)),
+  prepareUpload: (body: Body) => send.post('/client/upload/prepare', body, { ...refusable, ...limitedTo(180) }),
   uploadToOss: (url: string, file: Blob, headers: Record<string, unknown> = {}) =>
     putToSignedUrl(url, file, headers, send.network()),
   uploadViaServer: (url: string, file: Blob, kind: string) => postFile(send, url, file, kind),
-  completeUpload: (body: Body) => send.post('/client/upload/complete', body, limitedTo(180)),
+  completeUpload: (body: Body) => send.post('/client/upload/complete', body, { ...refusable, ...limitedTo(180) }),
 
   prepareVideoToolsUpload: async ({ fileName, contentType, size, kind }: VideoToolsFile) =>
     send.post('/client/video/tools/upload/prepare', { fileName, contentType, size, kind }, limitedTo(30)),

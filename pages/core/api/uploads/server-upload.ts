@@ -3,7 +3,7 @@ import { ApiRequestError, transportError } from '../../base/request-errors.ts';
 import { apiErrorMessage } from '../error-texts/cloud-failure.ts';
 import { type Network, textOfReply } from '../transport/network.ts';
 import { notifyQuotaChangedBy } from '../transport/quota-event.ts';
-import { parseReply, unwrapApiEnvelope } from '../transport/reply-envelope.ts';
+import { isRefusal, parseReply, refusal, unwrapApiEnvelope } from '../transport/reply-envelope.ts';
 
 const postTimeoutMs = 180_000;
 
@@ -39,6 +39,7 @@ export async function uploadViaServerProxy(
     const message = `服务端中转上传失败（HTTP ${status}）：${apiErrorMessage(status, reply)}`;
     throw new ApiRequestError(status, reply, message);
   }
+  if (isRefusal(reply)) throw refusal(reply);
   return unwrapApiEnvelope(reply);
 }
 
