@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { createApiClient } from '../../core/api/client/create-client.ts';
 import { recordedClient } from '../../core/api/client/recorded-client.fixture.ts';
 import { messageForSeller } from '../../core/api/error-texts/message-for-seller.ts';
 import { rechargePackageGroups } from './packages.ts';
@@ -39,8 +40,15 @@ test.each([
   [{ success: false, message: '上传的付款截图与套餐不符' }, '上传的付款截图与套餐不符'],
   [{ data: { success: false, error_message: '金额不符' } }, '金额不符'],
   [{ success: false }, '充值工单提交失败。'],
-])('the refusal %j tells the seller: %s', async (refusal, told) => {
+])('the refusal %j of a ticket or its proof tells the seller: %s', async (refusal, told) => {
   const { client } = recordedClient([200, refusal]);
-  const error = await submitRecharge(client, draft, []).catch((cause: unknown) => cause);
-  expect(messageForSeller(error, '充值工单提交失败。')).toBe(told);
+  const network = { fetch: async () => Response.json(refusal) };
+  const proof = new File(['x'], '付款.png');
+  for (const [service, proofs] of [
+    [client, []],
+    [createApiClient({ network }), [proof]],
+  ] as const) {
+    const error = await submitRecharge(service, draft, proofs).catch((cause: unknown) => cause);
+    expect(messageForSeller(error, '充值工单提交失败。')).toBe(told);
+  }
 });

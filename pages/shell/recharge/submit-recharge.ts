@@ -30,7 +30,7 @@ export async function submitRecharge(
   draft: PendingRechargeTicket,
   proofs: readonly File[],
 ): Promise<PendingRechargeTicket> {
-  const addresses = await uploadFiles(client, proofs, 'recharge_proof');
+  const addresses = await uploadFiles(client, proofs, 'recharge_proof').catch(failInItsOwnWords);
   const ticket = {
     type: 'recharge',
     title: `充值申请：${draft.packageName || draft.packageId}`,
@@ -39,17 +39,15 @@ export async function submitRecharge(
     proof_urls: addresses,
     attachments: addresses,
   };
-  const reply = await client.createTicket(ticket).catch((error: unknown) => {
-    throw inItsOwnWords(error);
-  });
+  const reply = await client.createTicket(ticket).catch(failInItsOwnWords);
   return submittedRechargeTicket(draft, reply);
 }
 
 /** Why a payment is refused stands in the reply. The words for failed calls would make a failed upload of it. */
-function inItsOwnWords(error: unknown): unknown {
-  if (!(error instanceof ApiRequestError) || error.status !== 200) return error;
+function failInItsOwnWords(error: unknown): never {
+  if (!(error instanceof ApiRequestError) || error.status !== 200) throw error;
   const reason = recordText(rechargeReplyData(error.payload), ['message', 'detail', 'error_message', 'error']);
-  return reason ? new Error(reason, { cause: error }) : error;
+  throw reason ? new Error(reason, { cause: error }) : error;
 }
 
 function requestText({ packageId, packageName, paymentAmount, paymentAccount }: PendingRechargeTicket): string {
