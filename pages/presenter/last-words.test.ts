@@ -161,7 +161,7 @@ test('the first voice that has spoken goes on speaking when the service puts ano
 });
 
 test.each([
-  [{ success: false, message: '图片服务维护中' }, undefined, '图片服务维护中'],
+  [{ success: false, message: '未检测到人脸，请重新上传' }, undefined, '未检测到人脸，请重新上传'],
   [{ success: false, passed: false, message: '人脸不清晰' }, { hasPassed: false }, '人脸不清晰'],
 ])('a photo whose check is answered %j is marked %j', async (reply, portraitCheck, text) => {
   const page = presenterPage();
@@ -175,6 +175,7 @@ test.each([
 
 test.each([
   [{ success: false, message: '点数不足' }, '点数不足'],
+  [{ success: false, script: '', charged_points: 0 }, '服务端未返回'],
   [{ script: '' }, '服务端未返回'],
 ])('where no text is written because of %j, the seller reads %s', async (reply, reason) => {
   const { page, work } = await pageWithWritten();

@@ -1,4 +1,7 @@
-import { isRefusal, refusal } from '../core/api/transport/reply-envelope.ts';
+import { reasonForSeller } from '../core/api/error-texts/cloud-failure.ts';
+import { generalFailure } from '../core/api/error-texts/customer-message.ts';
+import { isRefusal, refusedPart } from '../core/api/transport/reply-envelope.ts';
+import { Refusal } from '../core/base/refusal.ts';
 import { takeFiles } from '../forms/images/take-files.ts';
 import { presenterErrorText } from './error-text.ts';
 import type { PresenterBase } from './presenter-base.ts';
@@ -71,7 +74,9 @@ export function createImageUploads(work: PresenterBase) {
           const reply = await apiClient.checkDigitalHumanAvatar({ image_url: portrait.url });
           if (view.getState().portrait !== portrait) return;
           const passed = replyFlag(reply, ['passed']);
-          if (passed === undefined && isRefusal(reply)) throw refusal(reply);
+          if (passed === undefined && isRefusal(reply)) {
+            throw new Refusal(reasonForSeller(refusedPart(reply)) || generalFailure);
+          }
           const hasPassed = passed === true;
           view.setState({ portraitCheck: { hasPassed } });
           const text = replyField(reply, ['message'], hasPassed ? '图片可用。' : '图片未通过质检。');

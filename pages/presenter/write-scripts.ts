@@ -1,4 +1,6 @@
-import { isRefusal, refusal } from '../core/api/transport/reply-envelope.ts';
+import { reasonForSeller } from '../core/api/error-texts/cloud-failure.ts';
+import { isRefusal, refusedPart } from '../core/api/transport/reply-envelope.ts';
+import { Refusal } from '../core/base/refusal.ts';
 import { paidText } from '../core/tasks/paid-text.ts';
 import { formatExactPoints } from '../core/tasks/points.ts';
 import type { AudioBatch } from './audio-batch.ts';
@@ -15,7 +17,7 @@ const mostSellingPoints = 12;
 function scriptOf(reply: unknown, missing: string): string {
   const text = replyField(reply, ['script', 'content', 'text', 'output']);
   if (text) return text;
-  throw isRefusal(reply) ? refusal(reply) : new Error(missing);
+  throw new Refusal((isRefusal(reply) && reasonForSeller(refusedPart(reply))) || missing);
 }
 
 const chargeOf = (reply: unknown) => replyField(reply, ['charged_points', 'chargedPoints']);

@@ -281,6 +281,7 @@ test.each<unknown>([
   { success: false, message: '系统繁忙，请稍后重试' },
   { code: 500, message: '系统繁忙，请稍后重试', data: null },
   { success: false, message: '查询失败，请稍后重试' },
+  { success: false, message: '查询分析任务失败，请稍后重试' },
   { success: false, message: '分析服务繁忙' },
   { success: false, message: 'Internal Server Error' },
 ])('a question answered with %j ends no analysis', async (answer) => {

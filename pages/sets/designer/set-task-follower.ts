@@ -28,7 +28,8 @@ export async function askAbout({ apiClient }: DesignerBase, { kind, taskId = '' 
 /** Whether it is the analysis that failed, and not the question about it. */
 function tellsOfFailure(reply: unknown): boolean {
   const words = replyErrorText(reply, '');
-  return endsTask(reply) && /分析|图片|商品/.test(words) && (/失败/.test(words) || !/繁忙|稍后/.test(words));
+  const isOfTask = /分析|图片|商品/.test(words) && !words.includes('查询');
+  return isOfTask && endsTask(reply) && (words.includes('失败') || !/繁忙|稍后/.test(words));
 }
 
 export const isOver = ({ kind }: EcommerceSetPendingTask, reply: unknown): boolean =>
